@@ -1,0 +1,113 @@
+// The library's one error value: a chain of causes, outermost first.
+//
+//   Common::Error error(Here(), file_errors::kOpenFailed, {{"path", path}});
+//   error.AddWin32Status(platform::GetLastError());
+//   throw error;                       // processors, image engine, drivers
+//   record(std::move(error));          // streams and folders keep it on the object
+//
+// An empty error means success. An error is one pointer: copying it shares the chain, and a
+// shared chain never changes. Making, copying and releasing errors never throws, also when
+// memory is exhausted; different threads may hold and release errors that share a chain.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <source_location>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+
+#include "kernel/errors/messages.h"
+
+class ErrorNode;
+
+// Names the raising place in error texts. Nothing decodes it.
+struct ErrorSiteId {
+  uint64_t value = 0;
+};
+
+// The calling place: its file in the high 48 bits, its line in the low 16. The file's last two
+// path components count, so the build folder does not matter.
+consteval ErrorSiteId Here(std::source_location place = std::source_location::current()) {
+  std::string_view file = place.file_name();
+  const size_t name = file.rfind('/');
+  if (name != file.npos && name > 0) {
+    const size_t folder = file.rfind('/', name - 1);
+    if (folder != file.npos) file.remove_prefix(folder + 1);
+  }
+  uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
+  for (char c : file) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
+  return {(hash << 16) | (place.line() & 0xffff)};
+}
+
+// A named value that an error carries beside its text. `name` must be a literal.
+struct ErrorField {
+  const char* name;
+  std::variant<uint64_t, std::string_view, std::u16string_view> value;
+};
+
+namespace Common {
+
+class Error {
+ public:
+  static constexpr uint32_t kStatusCode = 0xfff0;       // carries an operating-system status
+  static constexpr uint32_t kOutOfMemoryCode = 0xfff2;  // no memory was left for the real error
+
+  Error() noexcept = default;
+
+  // Code 0 gives the empty error, whatever else is passed.
+  Error(ErrorSiteId site, uint32_t code) noexcept;
+  Error(ErrorSiteId site, uint32_t code, std::string_view text) noexcept;
+  Error(ErrorSiteId site, uint32_t code, std::u16string_view text) noexcept;
+  Error(ErrorSiteId site, CodedMessage message,
+        std::initializer_list<ErrorField> fields = {}) noexcept;
+
+  Error(const Error& other) noexcept;
+  Error(Error&& other) noexcept : head_(std::exchange(other.head_, nullptr)) {}
+  Error& operator=(Error other) noexcept {
+    std::swap(head_, other.head_);
+    return *this;
+  }
+  ~Error();
+
+  explicit operator bool() const { return head_ != nullptr; }  // true: something failed
+
+  // The cause that the head wraps; empty at the end of the chain.
+  Error Suberror() const noexcept;
+
+  // Replaces the head's cause. On an empty error, the error becomes `cause`.
+  void SetSuberror(Error cause) noexcept;
+
+  // Make an operating-system status the head's cause, replacing any other: attach a status before
+  // the error is wrapped.
+  void AddWin32Status(int32_t error) noexcept;
+  void AddHresultStatus(uint32_t status) noexcept;
+  void AddNtStatus(uint32_t status) noexcept;
+
+  // What the head says; 0 or nothing for the empty error. Texts live as long as the error.
+  uint32_t Code() const noexcept;
+  ErrorSiteId Site() const noexcept;
+  std::u16string Describe() const;  // its own text, without its causes'
+  uint64_t IntegerField(std::string_view name) const noexcept;
+  std::string_view NarrowField(std::string_view name) const noexcept;
+  std::u16string_view WideField(std::string_view name) const noexcept;
+  std::string FieldNames() const;  // separated by commas, "$module" last
+
+ private:
+  explicit Error(ErrorNode* head) noexcept : head_(head) {}
+  void AddStatus(ErrorSiteId site, uint32_t status) noexcept;
+
+  ErrorNode* head_ = nullptr;
+};
+
+// Base of objects that own something which cannot be shared.
+class NonCopyable {
+ public:
+  NonCopyable() = default;
+  NonCopyable(const NonCopyable&) = delete;
+  NonCopyable& operator=(const NonCopyable&) = delete;
+  virtual ~NonCopyable() = default;
+};
+
+}  // namespace Common

@@ -1,0 +1,27 @@
+// The numbered texts that the message file supplies when the library is loaded.
+//
+// Empty until then, and empty for good when the message file is missing: an error raised
+// without its text still carries its code. Filled once, on the loading thread; read by any.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+class MessageTable {
+ public:
+  static constexpr size_t kEntryCount = 1501;
+
+  // Takes texts over: `offsets[i]` is where message i starts in `pool`, in units. Every offset must
+  // lie in the pool and the pool must end with a NUL. Errors refer to the pool's texts, so it may
+  // be replaced only while no error is alive.
+  static void Fill(std::vector<char16_t> pool, std::vector<uint32_t> offsets);
+  static void Clear();
+
+  // The text of a message; one without data when none is loaded.
+  static std::u16string_view Text(size_t index);
+
+  // Whether `text` lies in the pool, so that it may be referred to instead of copied.
+  static bool Holds(std::u16string_view text);
+};

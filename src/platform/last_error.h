@@ -1,0 +1,47 @@
+// The calling thread's last error, by its Windows number.
+//
+// Every function of this layer that fails sets one that is not 0; success leaves it alone.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace platform {
+
+inline constexpr uint32_t ERROR_INVALID_FUNCTION = 1;
+inline constexpr uint32_t ERROR_FILE_NOT_FOUND = 2;
+inline constexpr uint32_t ERROR_PATH_NOT_FOUND = 3;
+inline constexpr uint32_t ERROR_TOO_MANY_OPEN_FILES = 4;
+inline constexpr uint32_t ERROR_ACCESS_DENIED = 5;
+inline constexpr uint32_t ERROR_INVALID_HANDLE = 6;
+inline constexpr uint32_t ERROR_NOT_ENOUGH_MEMORY = 8;
+inline constexpr uint32_t ERROR_NOT_SAME_DEVICE = 17;
+inline constexpr uint32_t ERROR_NO_MORE_FILES = 18;
+inline constexpr uint32_t ERROR_WRITE_PROTECT = 19;
+inline constexpr uint32_t ERROR_GEN_FAILURE = 31;
+inline constexpr uint32_t ERROR_SHARING_VIOLATION = 32;
+inline constexpr uint32_t ERROR_LOCK_VIOLATION = 33;
+inline constexpr uint32_t ERROR_HANDLE_EOF = 38;
+inline constexpr uint32_t ERROR_BAD_NETPATH = 53;
+inline constexpr uint32_t ERROR_INVALID_PARAMETER = 87;
+inline constexpr uint32_t ERROR_DISK_FULL = 112;
+inline constexpr uint32_t ERROR_INVALID_NAME = 123;
+inline constexpr uint32_t ERROR_DIR_NOT_EMPTY = 145;
+inline constexpr uint32_t ERROR_ALREADY_EXISTS = 183;
+inline constexpr uint32_t ERROR_FILENAME_EXCED_RANGE = 206;
+inline constexpr uint32_t ERROR_MORE_DATA = 234;
+inline constexpr uint32_t ERROR_DIRECTORY = 267;
+inline constexpr uint32_t ERROR_TOO_MANY_POSTS = 298;
+inline constexpr uint32_t ERROR_IO_DEVICE = 1117;
+
+uint32_t GetLastError();
+void SetLastError(uint32_t error);
+
+// Sets the last error from `error`, a value of errno. ENOENT becomes "file missing"; a caller that
+// can tell that the folder is missing sets ERROR_PATH_NOT_FOUND itself.
+void SetLastErrorFromErrno(int error);
+
+// The system's text for a Windows error; empty when it has none.
+std::u16string FormatMessageW(uint32_t error);
+
+}  // namespace platform
