@@ -37,7 +37,9 @@ class AlignedBuffer {
 
  private:
   struct Free {
-    void operator()(uint8_t* bytes) const { ::operator delete(bytes, std::align_val_t(kAlignment)); }
+    void operator()(uint8_t* bytes) const {
+      ::operator delete(bytes, std::align_val_t(kAlignment));
+    }
   };
 
   std::unique_ptr<uint8_t[], Free> bytes_;

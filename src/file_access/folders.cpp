@@ -1,0 +1,74 @@
+#include "file_access/folders.h"
+
+#include "file_access/control_requests.h"
+
+namespace {
+
+// Folders replace an older error.
+void RecordNotSupported(file_object& folder, ErrorSiteId site) {
+  folder.set_error(Common::Error(site, file_errors::kNotSupported));
+}
+
+}  // namespace
+
+i_dir* i_dir::open_special(object_kind) {
+  RecordNotSupported(*this, Here());
+  return nullptr;
+}
+
+si_dir* si_dir::open_special(object_kind) {
+  RecordNotSupported(*this, Here());
+  return nullptr;
+}
+
+ri_dir* ri_dir::open_special(object_kind) {
+  RecordNotSupported(*this, Here());
+  return nullptr;
+}
+
+rio_dir* rio_dir::open_special(object_kind) {
+  RecordNotSupported(*this, Here());
+  return nullptr;
+}
+
+i_dir::space i_dir::free_space() {
+  RecordNotSupported(*this, Here());
+  return {};
+}
+
+std::u16string i_dir::volume_label() {
+  RecordNotSupported(*this, Here());
+  return {};
+}
+
+void i_dir::set_notification(std::shared_ptr<notification>) { RecordNotSupported(*this, Here()); }
+
+i_dir::place i_dir::resolve(const file_identifier* entry, uint32_t) {
+  place result;
+  result.folder.reset(open_dir(u"."));
+  if (has_error() || !result.folder) return {};
+  if (entry) result.entry.reset(entry->clone());
+  return result;
+}
+
+void i_dir::control(control_request&) { RecordNotSupported(*this, Here()); }
+void o_dir::control(control_request&) { RecordNotSupported(*this, Here()); }
+void rio_dir::control(control_request&) { RecordNotSupported(*this, Here()); }
+
+void o_dir::hard_link(std::u16string_view, std::u16string_view) {
+  RecordNotSupported(*this, Here());
+}
+void o_dir::create_junction(std::u16string_view, std::u16string_view) {
+  RecordNotSupported(*this, Here());
+}
+void o_dir::set_security(std::u16string_view, security_source*) {
+  RecordNotSupported(*this, Here());
+}
+void o_dir::set_attributes(std::u16string_view, uint32_t) { RecordNotSupported(*this, Here()); }
+void o_dir::set_mode(std::u16string_view, uint32_t) { RecordNotSupported(*this, Here()); }
+void o_dir::set_owner(std::u16string_view, uint32_t, uint32_t) {
+  RecordNotSupported(*this, Here());
+}
+void o_dir::create_node(std::u16string_view, uint32_t, uint32_t, uint32_t, uint32_t) {
+  RecordNotSupported(*this, Here());
+}
