@@ -1,0 +1,77 @@
+// One bit for each block or file record: used, copied, kept. Bit i is bit i mod 8 of byte i / 8, as
+// file systems and archives store it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+// No position: a search found nothing.
+inline constexpr uint64_t kNotFound = ~uint64_t{0};
+
+// Over plain bytes, [from, to), without a check of the bounds.
+uint64_t CountSetBitsInRange(const uint8_t* bits, uint64_t from, uint64_t to);
+uint64_t FindNthClearBit(const uint8_t* bits, uint64_t from, uint64_t to, uint64_t n);
+void SetBitRange(uint8_t* bits, uint64_t from, uint64_t to);
+void ClearBitRange(uint8_t* bits, uint64_t from, uint64_t to);
+
+class Bitmap {
+ public:
+  Bitmap() = default;
+  explicit Bitmap(uint64_t count) { Init(count); }
+
+  // `count` clear bits. A size that does not fit into memory is resizer::NotEnoughMemory.
+  void Init(uint64_t count);
+  void Shrink(uint64_t count);
+
+  uint64_t count() const { return count_; }
+
+  // A position at or behind the count is an internal error.
+  bool Test(uint64_t position) const {
+    CheckPosition(position);
+    return bytes()[position / 8] >> (position % 8) & 1;
+  }
+  void Set(uint64_t position) {
+    CheckPosition(position);
+    bytes()[position / 8] |= 1 << (position % 8);
+  }
+  void Clear(uint64_t position) {
+    CheckPosition(position);
+    bytes()[position / 8] &= ~(1 << (position % 8));
+  }
+  void SetRange(uint64_t from, uint64_t to, bool value);
+
+  uint64_t CountSetBits(uint64_t from = 0, uint64_t to = kNotFound) const;
+  // The n-th set bit (0: the first) at or after `start` and below `limit`; kNotFound when none.
+  uint64_t FindNthSetBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
+
+  // Whole words; the bits behind the count are clear. May be filled from outside as long as they
+  // stay so.
+  uint8_t* bytes() { return reinterpret_cast<uint8_t*>(words_.data()); }
+  const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(words_.data()); }
+  uint64_t byte_count() const { return (count_ + 7) / 8; }
+
+ private:
+  void CheckPosition(uint64_t position) const {
+    if (position >= count_) ThrowIndexError();
+  }
+  [[noreturn]] static void ThrowIndexError();
+
+  uint64_t count_ = 0;
+  std::vector<uint64_t> words_;
+};
+
+// Counts and searches in a large bitmap in constant and logarithmic time. The bitmap is not owned
+// and must not change meanwhile; Build again when it did.
+class IndexedBitmap {
+ public:
+  void Build(const Bitmap& bitmap);
+
+  uint64_t CountSetBits(uint64_t from, uint64_t to) const;
+  uint64_t FindNthSetBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
+  uint64_t FindNthClearBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
+
+ private:
+  const Bitmap* bitmap_ = nullptr;
+  std::vector<uint64_t> set_before_;  // entry k: set bits in [0, 128 k)
+};

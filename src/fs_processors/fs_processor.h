@@ -1,0 +1,149 @@
+// The interface of a file-system processor: it knows one partition, block by block.
+//
+// Life of one: CreateProcessor (processor_factory.h), SetPlacement, then either Load, which reads
+// the partition's superblock, or SetPartitionInfo, which takes figures that are already known; then
+// what is wanted. Partition operations (partition_operation.h) drive all of this; hardly anybody
+// else does.
+//
+// Every operation throws Common::Error; after a failed Load the processor is of no use. A processor
+// is used by one thread at a time, but for writes that a block writer of its own makes.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs_processors/bitmap.h"
+#include "fs_processors/file_filter.h"
+#include "fs_processors/number_array.h"
+#include "fs_processors/partition_info.h"
+#include "fs_processors/progress.h"
+
+namespace resizer {
+
+// What an incremental backup hands to GetIncrementalHash: the state that the backup before left
+// behind, and where the new one goes. Digests are 16 bytes each.
+struct IncrementalHash {
+  std::vector<uint8_t> digests;  // in: of the backup before; out: the new ones
+  Bitmap previous_hashed;        // the records that `digests` describes
+  Bitmap unchanged_blocks;       // out
+};
+
+class FSProcessor {
+ public:
+  FSProcessor();
+  FSProcessor(const FSProcessor&) = delete;
+  FSProcessor& operator=(const FSProcessor&) = delete;
+  virtual ~FSProcessor() = default;
+
+  virtual FileSystemKind GetKind() const = 0;
+
+  // Reads and checks the superblock. InvalidFileSystem: the partition holds something else;
+  // ErrorInSuperblock: it holds this kind, but damaged.
+  virtual void Load() = 0;
+
+  // Builds the map of used blocks and the figures. Bit 0 of `mode` asks for the quick form. Figures
+  // of `previous`, a valid record of this partition, may be taken over.
+  virtual void Analyze(uint32_t mode, const PartitionInfo* previous) = 0;
+  virtual void AnalyzeWithSnapshot();
+
+  // For a target: lay it out, then write it, empty or with the source's contents. `source` may be
+  // null for the first.
+  virtual void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) = 0;
+  virtual void WriteMetadata() = 0;
+  virtual void CopyFrom(FSProcessor& source) = 0;
+
+  // Makes the file system consistent where it stands, after SetExcludedFiles also without the files
+  // that were left out. The base has nothing to do.
+  virtual void FixupInPlace(const ResizeParameters& parameters);
+  // One bit for each file record (or cluster, for FAT): set for what is kept.
+  virtual void SetExcludedFiles(const Bitmap& kept);
+
+  virtual void GetInfo(PartitionInfo& info) const;
+  // Refuses figures that contradict each other. The placement is not taken from `info`.
+  virtual void SetPartitionInfo(const PartitionInfo& info);
+  virtual void SetVolumeLabel(const ResizeParameters& parameters);
+
+  // Hands bitmaps over by swapping them with the caller's.
+  virtual void GetUsedBlocks(Bitmap& used) = 0;
+  virtual void GetUsedBlocksWithSnapshot(Bitmap& used) { GetUsedBlocks(used); }
+  virtual void TakeMetadataBitmaps(Bitmap& metadata, Bitmap& chunk_starts);
+  virtual void TakeExclusions(Bitmap& kept);
+
+  // A read-only view of the partition as if its journal had been replayed; null when there is
+  // nothing to replay.
+  virtual std::unique_ptr<Fdisk::SimpleDisk> GetJournalReplayDisk() { return nullptr; }
+
+  virtual void GetIncrementalHash(IncrementalHash& hash);
+  virtual void GetRegionBoundaries(NumberArray& boundaries);
+  virtual void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash);
+  virtual void SetExcludePagefiles(bool) {}
+
+  // Binds the processor to `info`'s drive and extent. Without a drive (to calculate only) the
+  // sector size must be given.
+  void SetPlacement(const PartitionInfo& info, ProgressCallback* progress = nullptr,
+                    uint64_t* progress_counter = nullptr);
+
+  // Positions are sectors from the partition's start. Buffers are aligned to the sector size.
+  void ReadSectors(uint64_t position, uint64_t count, void* buffer);
+  void WriteSectors(uint64_t position, uint64_t count, const void* buffer);
+  // The i-th listed block lies at the i-th block of `buffer`. Neighbours go in one transfer.
+  void ReadBlockList(std::span<const uint64_t> blocks, void* buffer);
+  void WriteBlockList(std::span<const uint64_t> blocks, const void* buffer);
+
+  // From here on nobody can interrupt the processor: for a move onto itself.
+  void ResetCancelFlag() { cancel_ = nullptr; }
+
+  Fdisk::SimpleDisk* drive() const { return drive_; }
+  uint32_t sector_size() const { return sector_size_; }
+  uint64_t start_sector() const { return start_sector_; }
+  uint64_t file_system_sectors() const { return file_system_sectors_; }
+  uint64_t written_sectors() const { return written_sectors_; }
+  Progress& progress() { return progress_; }
+
+ protected:
+  // Sectors per track and heads as boot sectors hold them, in one word.
+  uint32_t GetGeometryWord() const;
+  static uint32_t GetUnixTime32();
+  // A copy pass wrote exactly what it had counted.
+  void CheckCopiedCount() const;
+
+  // Questions to a snapshot volume; meaningful only when the drive is one (snapshot_volume.h).
+  void QuerySnapshot(bool prepare, uint32_t data_start, uint64_t block_size, uint64_t block_count,
+                     uint8_t* bitmap);
+  uint64_t CheckSnapshot();
+  std::vector<uint64_t> QuerySnapshotHash();
+
+  // Placement.
+  Fdisk::SimpleDisk* drive_ = nullptr;
+  uint32_t sector_size_ = 0;
+  uint64_t start_sector_ = 0;
+  uint64_t extent_sectors_ = 1;
+  uint64_t file_system_sectors_ = 1;  // the bound of every read and write
+  std::array<uint64_t, 4> boot_record_positions_{};
+
+  // Figures, as in PartitionInfo.
+  uint32_t block_size_ = 1;
+  uint64_t block_count_ = 0;
+  uint64_t free_blocks_ = 0;
+  uint64_t bad_blocks_ = 0;
+  uint32_t analysis_flags_ = 0;
+  uint64_t file_count_ = 0;
+  uint64_t directory_count_ = 1;  // the root
+  uint64_t total_file_bytes_ = 0;
+  std::u16string label_;
+  std::array<uint8_t, 16> volume_identifier_{};  // random until known
+
+  uint64_t written_sectors_ = 0;
+  uint64_t counted_sectors_ = 0;  // that a copy pass expects to write
+  Progress progress_;
+
+ private:
+  void Transfer(Fdisk::IoOperation operation, uint64_t position, uint64_t count, void* buffer);
+  void CheckCanceled() const;
+
+  CancelFlag* cancel_ = nullptr;
+};
+
+}  // namespace resizer

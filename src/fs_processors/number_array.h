@@ -1,0 +1,53 @@
+// Arrays of numbers that take only as many bits as their largest value needs.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class NumberArray {
+ public:
+  NumberArray() = default;
+
+  // `count` zeros, none of which may ever exceed `maximum`.
+  void Init(uint64_t count, uint64_t maximum);
+  void Shrink(uint64_t count);
+
+  uint64_t count() const { return count_; }
+
+  // A position outside the array, and a value above the maximum, is an internal error.
+  uint64_t Get(uint64_t position) const;
+  void Set(uint64_t position, uint64_t value);
+
+  // Values from -3 upward.
+  int64_t GetBiased(uint64_t position) const { return static_cast<int64_t>(Get(position)) - 3; }
+  void SetBiased(uint64_t position, int64_t value) {
+    Set(position, static_cast<uint64_t>(value + 3));
+  }
+
+ private:
+  uint64_t count_ = 0;
+  uint64_t maximum_ = 0;
+  uint8_t bits_ = 0;  // of each value
+  std::vector<uint64_t> words_;
+};
+
+// Pairs of numbers, appended one after the other; memory grows with them.
+class ChunkedNumberArray {
+ public:
+  void Init(uint64_t capacity, uint64_t maximum_first, uint64_t maximum_second);
+  void Append(uint64_t first, uint64_t second);
+  void Set(uint64_t position, uint64_t first, uint64_t second);
+
+  uint64_t count() const { return count_; }
+  uint64_t GetFirst(uint64_t position) const;
+  uint64_t GetSecond(uint64_t position) const;
+
+ private:
+  uint64_t count_ = 0;
+  uint64_t capacity_ = 0;
+  uint64_t chunk_length_ = 0;
+  uint64_t maximum_first_ = 0;
+  uint64_t maximum_second_ = 0;
+  std::vector<NumberArray> first_;  // chunk by chunk
+  std::vector<NumberArray> second_;
+};
