@@ -20,7 +20,8 @@ inline constexpr uint32_t DELETE_ACCESS = 0x00010000;
 inline constexpr uint32_t FILE_READ_ATTRIBUTES = 0x80;
 inline constexpr uint32_t FILE_WRITE_ATTRIBUTES = 0x100;
 
-// Sharing: 0 keeps everybody else out, any other value lets others in that share as well.
+// Sharing of files (not folders or devices): 0 keeps everybody else out, any other value lets
+// others in that share as well.
 inline constexpr uint32_t FILE_SHARE_READ = 1;
 inline constexpr uint32_t FILE_SHARE_ALL = 7;
 
@@ -47,6 +48,8 @@ struct CloseFile {
 };
 using FileHandle = std::unique_ptr<File, CloseFile>;
 
+// A file without any write permission is read-only to everybody, administrators included. Pipes and
+// sockets open only for questions about them.
 FileHandle CreateFileW(std::u16string_view path, uint32_t access, uint32_t share,
                        Disposition disposition, uint32_t flags);
 
@@ -92,7 +95,7 @@ bool SetZeroData(File& file, uint64_t offset, uint64_t length);
 
 // Where the file's byte `offset` lies on its volume: the run from there on, in bytes.
 struct VolumeExtent {
-  bool has_space;  // false: a hole
+  bool has_space;  // false: a hole, or space that was never written
   uint64_t volume_offset;
   uint64_t length;
 };
@@ -114,6 +117,7 @@ bool CreateHardLinkW(std::u16string_view new_link, std::u16string_view existing)
 // `target` is stored as given when relative, else translated. A directory must exist for it to be
 // followed, but not for the link to be made.
 bool CreateSymbolicLinkW(std::u16string_view link, std::u16string_view target);
-bool SetFileAttributesW(std::u16string_view path, uint32_t attributes);  // read-only or not
+// Read-only or not. Changes nothing on a folder, which the attribute does not protect on Windows.
+bool SetFileAttributesW(std::u16string_view path, uint32_t attributes);
 
 }  // namespace platform

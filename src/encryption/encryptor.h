@@ -1,0 +1,16 @@
+// Writes an archive stream enciphered, for FileDecryptor to read.
+//
+// Data is written in segments: OpenSegmentRequest opens one and tells how many bytes it puts in
+// front of the data, CloseSegmentRequest fills up its last cipher block. A segment opened elsewhere
+// than where the last data ended drops what that segment still held, which is how a writer goes on
+// after an error. Data of a segment that was not closed is lost with the encryptor.
+#pragma once
+
+#include <memory>
+
+#include "encryption/key_blob.h"
+#include "file_access/streams.h"
+
+// `stream` outlives the encryptor, which stays null when the key's scheme enciphers nothing.
+Common::Error OpenFileEncryptor(o_file* stream, const EncryptionKeyBlob& key,
+                                std::unique_ptr<o_file>& encryptor);

@@ -1,0 +1,103 @@
+// A folder of the operating system, and the root above its drives.
+//
+// It holds a path and nothing else: the folder need not exist until an operation touches the disk.
+// Names are taken as JoinPath takes them, so they may lead to any other folder. What a host names
+// must have come through platform::PathFromHost.
+//
+// Linux knows no security attributes, short names, alternate streams, system encryption or actions
+// at the next start: whatever needs one of them answers "not supported".
+#pragma once
+
+#include "file_access/control_requests.h"
+#include "file_access/folders.h"
+#include "platform/files.h"
+
+class win32_file;
+
+class winnt_dir : public rio_dir, public nocache_dir {
+ public:
+  // `path` has the form that JoinPath answers; the empty one is the root above all drives.
+  explicit winnt_dir(std::u16string path) : path_(std::move(path)) {}
+
+  static std::unique_ptr<winnt_dir> create_root();
+
+  ri_file* open_file(const file_identifier* entry, bool share) override;
+  ri_file* open_file(iterator* entry, bool share) override;
+  ri_file* open_file(std::u16string_view name, bool share) override;
+  o_file* open_for_write(const file_identifier* entry, bool share) override;
+  o_file* open_for_write(iterator* entry, bool share) override;
+  o_file* open_for_write(std::u16string_view name, bool share) override;
+  rio_file* open_rw(const file_identifier* entry, bool share) override;
+  rio_file* open_rw(iterator* entry, bool share) override;
+  rio_file* open_rw(std::u16string_view name, bool share) override;
+  rio_file* create_file(std::u16string_view name, bool share, security_source* security) override;
+
+  rio_dir* open_dir(const file_identifier* entry) override;
+  rio_dir* open_dir(iterator* entry) override;
+  rio_dir* open_dir(std::u16string_view name) override;
+  rio_dir* open_parent(std::u16string_view& name) override;
+  rio_dir* open_special(object_kind place) override;  // the computer or the temporary folder
+
+  iterator* iterator_at(const file_identifier* entry) override;
+  iterator* find(std::u16string_view name) override;  // the name of one entry, not a path
+  iterator* begin() override;
+  iterator* self_iterator() override;
+  place resolve(const file_identifier* entry, uint32_t flags) override;
+
+  const std::u16string* path() override { return &path_; }
+  relation compare(i_dir* other) override;  // by their paths alone
+  // Letter case decides only between names that are equal without it.
+  int32_t compare_names(const file_identifier* a, const file_identifier* b) override;
+  object_kind kind() override;  // of the drive that holds the folder
+  space free_space() override;
+  std::u16string volume_label() override;
+  bool is_os_folder() override { return true; }
+
+  void delete_file(std::u16string_view name) override;  // refused while the file is open
+  void move(std::u16string_view from, std::u16string_view to) override;
+  void hard_link(std::u16string_view new_name, std::u16string_view existing) override;
+  // Makes a link to a folder. An empty folder of that name becomes the link.
+  void create_junction(std::u16string_view name, std::u16string_view target) override;
+  void create_dir(std::u16string_view name, security_source* security) override;
+  void remove_dir(std::u16string_view name) override;
+  void set_attributes(std::u16string_view name, uint32_t attributes) override;
+
+  // Refuses until sector_size() has been asked.
+  rio_file* open_nocache(std::u16string_view name, mode how, bool share) override;
+  uint32_t sector_size() override;
+
+  void control(control_request& request) override;
+
+ private:
+  // The name of an entry; an empty one, which every operation refuses, when there is none.
+  static std::u16string_view NameOf(const file_identifier* entry);
+  static std::u16string_view NameOf(iterator* entry);
+
+  // The path of an entry for a call of the system. Records `refusal` and answers an empty path for
+  // a name that JoinPath refuses, and for the root above all drives, which no call knows.
+  std::u16string EntryPath(std::u16string_view name, CodedMessage refusal,
+                           bool allow_stream = false);
+
+  // Records the outcome of a call of the system; answers `done`.
+  bool Record(bool done, ErrorSiteId site, const char* function, std::u16string_view path,
+              CodedMessage otherwise);
+  void Refuse(ErrorSiteId site, CodedMessage reason) { set_error(Common::Error(site, reason)); }
+
+  platform::FileHandle Open(std::u16string_view name, uint32_t access, bool share,
+                            platform::Disposition disposition, uint32_t flags);
+  win32_file* OpenFile(std::u16string_view name, uint32_t access, bool share,
+                       platform::Disposition disposition);
+
+  iterator* StandOn(std::u16string_view path);
+
+  void GetFileSystemName(FileSystemNameRequest& request);
+  void SetEntryTimes(const SetEntryTimesRequest& request);
+  void SetEntrySecurity(const SetEntrySecurityRequest& request);
+
+  std::u16string path_;
+  uint32_t sector_size_ = 0;  // 0 until asked for
+};
+
+// The folder in which the process was when this was first asked. When that cannot be told, the
+// error is recorded on the folder and only absolute names lead anywhere.
+std::unique_ptr<winnt_dir> OpenCurrentDirectory();

@@ -1,0 +1,99 @@
+// How a folder of the operating system opens files.
+#include "file_access/windows/join_path.h"
+#include "file_access/windows/win32_errors.h"
+#include "file_access/windows/win32_nocache_file.h"
+#include "file_access/windows/winnt_dir.h"
+
+namespace {
+
+using platform::Disposition;
+
+constexpr uint32_t kReadWrite = platform::GENERIC_READ | platform::GENERIC_WRITE;
+
+}  // namespace
+
+std::u16string_view winnt_dir::NameOf(const file_identifier* entry) {
+  const auto* identifier = dynamic_cast<const the_identifier*>(entry);
+  return identifier ? identifier->name() : std::u16string_view();
+}
+
+std::u16string_view winnt_dir::NameOf(iterator* entry) {
+  return failed(entry) ? std::u16string_view() : entry->name();
+}
+
+platform::FileHandle winnt_dir::Open(std::u16string_view name, uint32_t access, bool share,
+                                     Disposition disposition, uint32_t flags) {
+  const bool creates = disposition == Disposition::kCreateAlways;
+  const CodedMessage failure = creates ? file_errors::kCreateFailed : file_errors::kOpenFailed;
+  const std::u16string path = EntryPath(name, failure, true);
+  if (path.empty()) return nullptr;
+  if (path.find(u':', 2) != path.npos) {  // behind the drive's colon
+    Refuse(Here(), file_errors::kAlternateStreamNotSupported);
+    return nullptr;
+  }
+
+  // Readers that do not share still bear other readers.
+  const bool writes = access & platform::GENERIC_WRITE;
+  const uint32_t unshared = writes ? 0 : platform::FILE_SHARE_READ;
+  auto handle = platform::CreateFileW(path, access, share ? platform::FILE_SHARE_ALL : unshared,
+                                      disposition, platform::FILE_ATTRIBUTE_NORMAL | flags);
+  Record(handle != nullptr, Here(), creates ? "CreateFileW" : "OpenFileW", path, failure);
+  return handle;
+}
+
+win32_file* winnt_dir::OpenFile(std::u16string_view name, uint32_t access, bool share,
+                                Disposition disposition) {
+  auto handle = Open(name, access, share, disposition, 0);
+  return handle ? new win32_file(std::move(handle)) : nullptr;
+}
+
+ri_file* winnt_dir::open_file(const file_identifier* entry, bool share) {
+  return open_file(NameOf(entry), share);
+}
+ri_file* winnt_dir::open_file(iterator* entry, bool share) {
+  return open_file(NameOf(entry), share);
+}
+ri_file* winnt_dir::open_file(std::u16string_view name, bool share) {
+  return OpenFile(name, platform::GENERIC_READ, share, Disposition::kOpenExisting);
+}
+
+o_file* winnt_dir::open_for_write(const file_identifier* entry, bool share) {
+  return open_for_write(NameOf(entry), share);
+}
+o_file* winnt_dir::open_for_write(iterator* entry, bool share) {
+  return open_for_write(NameOf(entry), share);
+}
+o_file* winnt_dir::open_for_write(std::u16string_view name, bool share) {
+  return OpenFile(name, platform::GENERIC_WRITE, share, Disposition::kOpenExisting);
+}
+
+rio_file* winnt_dir::open_rw(const file_identifier* entry, bool share) {
+  return open_rw(NameOf(entry), share);
+}
+rio_file* winnt_dir::open_rw(iterator* entry, bool share) { return open_rw(NameOf(entry), share); }
+rio_file* winnt_dir::open_rw(std::u16string_view name, bool share) {
+  return OpenFile(name, kReadWrite, share, Disposition::kOpenExisting);
+}
+
+rio_file* winnt_dir::create_file(std::u16string_view name, bool share, security_source* security) {
+  if (security) {
+    Refuse(Here(), file_errors::kNotSupported);
+    return nullptr;
+  }
+  return OpenFile(name, kReadWrite, share, Disposition::kCreateAlways);
+}
+
+rio_file* winnt_dir::open_nocache(std::u16string_view name, mode how, bool share) {
+  if (sector_size_ == 0 || !IsValidName(name)) {
+    Refuse(Here(), file_errors::kNotSupported);
+    return nullptr;
+  }
+  const Disposition disposition = how == mode::create          ? Disposition::kCreateAlways
+                                  : how == mode::open_existing ? Disposition::kOpenExisting
+                                                               : Disposition::kOpenAlways;
+  auto handle = Open(name, kReadWrite, share, disposition, platform::FILE_FLAG_NO_BUFFERING);
+  return handle ? new win32_nocache_file(std::move(handle), sector_size_) : nullptr;
+}
+
+rio_dir* winnt_dir::open_dir(const file_identifier* entry) { return open_dir(NameOf(entry)); }
+rio_dir* winnt_dir::open_dir(iterator* entry) { return open_dir(NameOf(entry)); }

@@ -1,0 +1,63 @@
+// What a folder of the operating system tells about its volume and itself.
+#include "file_access/windows/drive_iterators.h"
+#include "file_access/windows/win32_errors.h"
+#include "file_access/windows/winnt_dir.h"
+
+object_kind winnt_dir::kind() {
+  return path_.empty() ? object_kind::other_drive : DriveTypeToKind(platform::GetDriveTypeW(path_));
+}
+
+i_dir::space winnt_dir::free_space() {
+  if (path_.empty()) {
+    Refuse(Here(), file_errors::kReadFailed);
+    return {};
+  }
+  platform::DiskSpace disk{};
+  const bool done = platform::GetDiskFreeSpaceExW(path_, disk);
+  Record(done, Here(), "GetDiskFreeSpaceExW", path_, file_errors::kReadFailed);
+  return {disk.total, disk.free, disk.available};
+}
+
+std::u16string winnt_dir::volume_label() {
+  if (path_.empty()) {
+    Refuse(Here(), file_errors::kNotSupported);
+    return {};
+  }
+  platform::VolumeInformation volume;
+  const bool done = platform::GetVolumeInformationW(path_, volume);
+  Record(done, Here(), "GetVolumeInformationW", path_, file_errors::kReadFailed);
+  return volume.label;
+}
+
+uint32_t winnt_dir::sector_size() {
+  constexpr uint32_t kUnknown = 512;
+  if (path_.empty() || !platform::GetSectorSize(path_, sector_size_)) sector_size_ = kUnknown;
+  return sector_size_;
+}
+
+void winnt_dir::GetFileSystemName(FileSystemNameRequest& request) {
+  request.name.clear();
+  if (path_.empty()) return Refuse(Here(), file_errors::kOpenFailed);
+  platform::VolumeInformation volume;
+  const bool done = platform::GetVolumeInformationW(path_, volume);
+  Record(done, Here(), "GetVolumeInformationW", path_, file_errors::kOpenFailed);
+  request.name = std::move(volume.file_system);
+}
+
+void winnt_dir::control(control_request& request) {
+  if (auto* self = request.As<SystemPathRequest>()) {
+    self->path = path_;
+    set_error({});
+  } else if (auto* nocache = request.As<NocacheRequest>()) {
+    nocache->folder = this;
+    set_error({});
+  } else if (auto* file_system = request.As<FileSystemNameRequest>()) {
+    GetFileSystemName(*file_system);
+  } else if (auto* times = request.As<SetEntryTimesRequest>()) {
+    SetEntryTimes(*times);
+  } else if (auto* security = request.As<SetEntrySecurityRequest>()) {
+    SetEntrySecurity(*security);
+  } else {
+    rio_dir::control(request);
+  }
+}

@@ -1,0 +1,22 @@
+#include "platform/environment.h"
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "platform/last_error.h"
+
+namespace platform {
+
+std::string GetEnvironmentVariable(const std::string& name) {
+  const char* value = getenv(name.c_str());
+  return value ? value : std::string();
+}
+
+bool SetEnvironmentVariable(const std::string& name, const std::string& value) {
+  const int result =
+      value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
+  if (result != 0) SetLastErrorFromErrno(errno);
+  return result == 0;
+}
+
+}  // namespace platform

@@ -1,0 +1,28 @@
+#include "platform/libraries.h"
+
+#include <dlfcn.h>
+
+#include <string>
+
+#include "platform/last_error.h"
+#include "platform/paths.h"
+
+namespace platform {
+
+void FreeLibrary::operator()(void* library) const { dlclose(library); }
+
+LibraryHandle LoadLibraryW(std::u16string_view path) {
+  std::string linux_path;
+  if (!PathToLinux(path, linux_path)) return nullptr;
+  LibraryHandle library(dlopen(linux_path.c_str(), RTLD_NOW | RTLD_LOCAL));
+  if (!library) SetLastError(ERROR_MOD_NOT_FOUND);
+  return library;
+}
+
+void* GetProcAddress(const LibraryHandle& library, const char* function) {
+  void* address = dlsym(library.get(), function);
+  if (!address) SetLastError(ERROR_PROC_NOT_FOUND);
+  return address;
+}
+
+}  // namespace platform

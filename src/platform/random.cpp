@@ -1,0 +1,24 @@
+#include "platform/random.h"
+
+#include <sys/random.h>
+
+#include <cerrno>
+
+#include "platform/last_error.h"
+
+namespace platform {
+
+bool CryptGenRandom(std::span<uint8_t> buffer) {
+  while (!buffer.empty()) {
+    const ssize_t count = getrandom(buffer.data(), buffer.size(), 0);
+    if (count >= 0) {
+      buffer = buffer.subspan(count);
+    } else if (errno != EINTR) {
+      SetLastErrorFromErrno(errno);
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace platform

@@ -1,0 +1,139 @@
+// The volumes that hold files.
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "platform/failure.h"
+#include "platform/folders.h"
+#include "platform/last_error.h"
+#include "platform/paths.h"
+
+namespace platform {
+namespace {
+
+struct Mount {
+  std::string folder;
+  std::string file_system;
+};
+
+// The mount table writes blanks and backslashes as a backslash and three octal digits.
+std::string Unescape(const std::string& text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '\\' && i + 3 < text.size()) {
+      result += static_cast<char>(std::stoi(text.substr(i + 1, 3), nullptr, 8));
+      i += 3;
+    } else {
+      result += text[i];
+    }
+  }
+  return result;
+}
+
+bool FindMount(std::u16string_view path, Mount& mount) {
+  std::string name;
+  struct statx info;
+  if (!PathToLinux(path, name)) return false;
+  if (statx(AT_FDCWD, name.c_str(), 0, STATX_MNT_ID, &info) != 0) return FailFromErrno(name);
+  std::ifstream table("/proc/self/mountinfo");
+  if (!(info.stx_mask & STATX_MNT_ID) || !table) return Fail(ERROR_INVALID_FUNCTION);
+
+  // id, parent, device, root, folder, options, any number of tags, "-", file system, ...
+  for (std::string line; std::getline(table, line);) {
+    std::istringstream fields(line);
+    uint64_t id = 0;
+    std::string skipped, folder;
+    fields >> id >> skipped >> skipped >> skipped >> folder;
+    if (id != info.stx_mnt_id) continue;
+    while (fields >> skipped && skipped != "-") {
+    }
+    fields >> mount.file_system;
+    mount.folder = Unescape(folder);
+    return true;
+  }
+  // In a changed root, the volume that holds it is mounted out of sight.
+  mount = {.folder = "/", .file_system = ""};
+  return true;
+}
+
+}  // namespace
+
+uint32_t GetLogicalDrives() { return 1 << ('C' - 'A'); }
+
+DriveType GetDriveTypeW(std::u16string_view path) {
+  std::string name;
+  struct statfs info;
+  if (!PathToLinux(path, name) || statfs(name.c_str(), &info) != 0) {
+    return DriveType::kNoRootDirectory;
+  }
+  constexpr uint32_t kCifs = 0xFF534D42;
+  constexpr uint32_t kSmb2 = 0xFE534D42;
+  constexpr uint32_t kCeph = 0x00C36400;
+  constexpr uint32_t kUdf = 0x15013346;
+  switch (static_cast<uint32_t>(info.f_type)) {
+    case NFS_SUPER_MAGIC:
+    case SMB_SUPER_MAGIC:
+    case AFS_SUPER_MAGIC:
+    case CODA_SUPER_MAGIC:
+    case V9FS_MAGIC:
+    case kCifs:
+    case kSmb2:
+    case kCeph:
+      return DriveType::kRemote;
+    case ISOFS_SUPER_MAGIC:
+    case kUdf:
+      return DriveType::kCdRom;
+    default:
+      return DriveType::kFixed;
+  }
+}
+
+bool GetDiskFreeSpaceExW(std::u16string_view path, DiskSpace& space) {
+  std::string name;
+  struct statvfs info;
+  if (!PathToLinux(path, name)) return false;
+  if (statvfs(name.c_str(), &info) != 0) return FailFromErrno(name);
+  space = {.available = info.f_bavail * info.f_frsize,
+           .total = info.f_blocks * info.f_frsize,
+           .free = info.f_bfree * info.f_frsize};
+  return true;
+}
+
+bool GetSectorSize(std::u16string_view path, uint32_t& bytes) {
+  std::string name;
+  struct stat info;
+  if (!PathToLinux(path, name)) return false;
+  if (stat(name.c_str(), &info) != 0) return FailFromErrno(name);
+  const std::string device = "/sys/dev/block/" + std::to_string(major(info.st_dev)) + ':' +
+                             std::to_string(minor(info.st_dev));
+  for (const char* queue : {"/queue", "/../queue"}) {  // a partition has its disk's
+    std::ifstream file(device + queue + "/logical_block_size");
+    if (file >> bytes) return true;
+  }
+  return Fail(ERROR_INVALID_FUNCTION);  // not on one block device
+}
+
+bool GetVolumeInformationW(std::u16string_view path, VolumeInformation& information) {
+  Mount mount;
+  if (!FindMount(path, mount)) return false;
+  if (mount.file_system.empty()) return Fail(ERROR_INVALID_FUNCTION);
+  information = {.label = {}, .file_system = {mount.file_system.begin(), mount.file_system.end()}};
+  return true;
+}
+
+bool GetVolumePathNameW(std::u16string_view path, std::u16string& volume) {
+  Mount mount;
+  if (!FindMount(path, mount)) return false;
+  volume = PathFromLinux(mount.folder);
+  if (!volume.ends_with(u'\\')) volume += u'\\';
+  return true;
+}
+
+}  // namespace platform

@@ -1,0 +1,23 @@
+#include "startup/process_objects.h"
+
+#include "kernel/errors/message_table.h"
+#include "platform/folders.h"
+#include "startup/data_files.h"
+#include "startup/message_file.h"
+#include "startup/settings.h"
+
+ProcessObjects& ProcessObjects::Instance() {
+  static ProcessObjects instance(platform::GetModuleFileNameW());
+  return instance;
+}
+
+ProcessObjects::ProcessObjects(const std::u16string& library_path) {
+  DataFiles data_files(library_path);
+  const Settings settings(data_files.Read(u"zar_api.xml"));
+  // A library that is installed in both places is taken from the second.
+  siblings_.AddLibrary(u"libtovrel.so", settings.Get(u"reg_global_components"));
+  siblings_.AddLibrary(u"libtovrel.so", settings.Get(u"reg_common_components"));
+  LoadMessageFile(data_files.Read(u"zar_api.msg"));
+}
+
+ProcessObjects::~ProcessObjects() { MessageTable::Clear(); }
