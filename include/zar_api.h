@@ -1,0 +1,87 @@
+/* zar_api: gets the partitions of a disk-image backup archive ready for mounting, without changing
+ * the archive.
+ *
+ * A host loads libzar_api.so and calls ZarPrepareForMounting. The library's data files (zar_api.msg
+ * and zar_api.xml) lie beside it; without them it works, but its error texts, which only its own
+ * diagnostics show, are empty.
+ *
+ * Texts are UTF-16, ended by a NUL. Paths may be absolute ("/backup/disk.zar") or from the current
+ * folder on; the current folder is the one in which the process was when the library first needed
+ * it. A backslash parts folders as a slash does, so a name that holds one cannot be given.
+ */
+#ifndef ZAR_API_H_
+#define ZAR_API_H_
+
+#include <stdint.h>
+#include <uchar.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* What is to be prepared. The caller owns everything that it points to, and keeps it until the call
+ * returns; the library changes none of it. */
+typedef struct PrepareForMountingParams {
+  /* Null: the archive lies in ordinary folders. Archives on a volume that no system has mounted are
+   * not supported yet: any other value ends the call with 31. */
+  const char16_t* volume;
+
+  /* A folder that exists. Everything that the call writes goes there, see below. */
+  const char16_t* mount_folder;
+
+  /* The archive's volume files. The last one tells what kind of archive it is and how its other
+   * files are called; the first one's name becomes that of the side files. */
+  const char16_t* const* archive_names;
+  uint32_t archive_name_count;
+
+  /* How new data is compressed in an archive of several volumes: 0 stored, 1 to 11 zlib, 12 fast
+   * (the usual choice). */
+  uint32_t mounter_option;
+
+  uint64_t reserved;
+
+  /* Of an encrypted archive: one byte that names the scheme, then the key. Null or a length of 0
+   * when there is none. The library's copy is wiped before the call returns. */
+  const uint8_t* key;
+  uint32_t key_length;
+} PrepareForMountingParams;
+
+/* One partition that is wanted. */
+typedef struct MountItem {
+  /* In: the partition's index in the archive's list. Out, after success: the index under which the
+   * prepared partition is found. Archives of one file leave it as it is; archives of several
+   * volumes get a new entry for the partition. When two items name the same partition, the last one
+   * gets the new index. */
+  uint32_t value;
+
+  /* Set it to 1. An archive of several volumes also takes 0 in any item: what is written then goes
+   * beside the archive's own volumes instead of into the mount folder. An archive of one file
+   * refuses that. */
+  uint8_t flag;
+} MountItem;
+
+/* Prepares the partitions named by `items`, on the calling thread.
+ *
+ * The archive's files stay as they are, byte for byte. What a mount needs besides them is written
+ * to the mount folder:
+ * - for an archive of one file, a file NAME.INDEX.mount for each item, where NAME is the file name
+ * of the first archive name and INDEX the item's value. One of that name that is there already is
+ *   replaced;
+ * - for an archive of several volumes, further volumes. A file there that is none of this archive's
+ * is never replaced: the call fails instead.
+ *
+ * 0 is success. Anything else is a Windows error code: 2 a file is missing, 3 a folder is missing,
+ * 5 access denied, 8 not enough memory, 32 the archive is in use, 112 the disk is full, 31 any
+ * other failure. After a failure `items` is unchanged; side files of items that were done before it
+ * may stay.
+ *
+ * Several threads may call at once, for different archives. Two calls for one archive at the same
+ * time: the second one may fail with 32. */
+uint32_t ZarPrepareForMounting(const PrepareForMountingParams* params, uint32_t item_count,
+                               MountItem* items);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif /* ZAR_API_H_ */

@@ -1,0 +1,39 @@
+// The files and folders that a host names.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "archive_media/archive_media.h"
+#include "mount/mount_context.h"
+
+namespace Kernel::Zar::Mount {
+
+// A file, as the folder that holds it and its name there. Archive media is given both, so that it
+// looks for the archive's other files in the same folder.
+struct ArchiveFile {
+  std::unique_ptr<rio_dir> folder;
+  std::u16string name;
+};
+ArchiveFile FindArchiveFile(const std::u16string& host_name);
+
+// The name that tells what archive it is.
+const std::u16string& LastArchiveName(const MountContext& context);
+
+// The folder for everything that is written. It exists.
+std::unique_ptr<rio_dir> OpenMountFolder(const MountContext& context);
+
+// Reads the header of every listed file; one that is no volume of an archive ends the call. Files
+// beside the last one are looked for in `folder`, which may be a union. The callback knows their
+// numbers afterwards.
+std::unique_ptr<ArchiveCallback> MakeArchiveCallback(ri_dir& folder, const MountContext& context);
+
+// Throws `error`, unless it is empty, as the cause of a failure of the image engine.
+void ThrowIfFailed(ErrorSiteId site, const Common::Error& error);
+
+// Throws `what`, about the file or folder `path`, with its cause.
+[[noreturn]] void ThrowAboutPath(ErrorSiteId site, CodedMessage what, std::u16string_view path,
+                                 Common::Error cause);
+
+}  // namespace Kernel::Zar::Mount

@@ -1,0 +1,16 @@
+// What the mount driver itself finds wrong. These errors carry no text of their own.
+#pragma once
+
+#include "kernel/errors/messages.h"
+
+namespace Kernel::Zar::Mount {
+
+inline constexpr CodedMessage kImageFailed{0x2500001, 0};           // its cause says why
+inline constexpr CodedMessage kDriverFailed{0x2500002, 0};          // around every other error
+inline constexpr CodedMessage kInvalidPartition{0x2500004, 0};      // "PartitionId"
+inline constexpr CodedMessage kCannotOpenArchive{0x2500005, 0};     // "Path"
+inline constexpr CodedMessage kCannotUseMountFolder{0x2500007, 0};  // "Path"
+inline constexpr CodedMessage kInvalidItemFlags{0x2500008, 0};
+inline constexpr CodedMessage kNoArchiveNames{0x2500009, 0};
+
+}  // namespace Kernel::Zar::Mount

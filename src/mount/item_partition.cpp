@@ -1,0 +1,18 @@
+#include "mount/item_partition.h"
+
+#include "mount/archive_files.h"
+#include "mount/driver_errors.h"
+
+namespace Kernel::Zar::Mount {
+
+std::unique_ptr<VirtualPartitionImage> OpenItemPartition(BackupImageReaderBase& image,
+                                                         uint32_t item_value) {
+  if (image.GetItemKind(item_value) != resizer::ImageItemKind::kPartition) {
+    throw Common::Error(Here(), kInvalidPartition, {{"PartitionId", uint64_t{item_value}}});
+  }
+  std::unique_ptr<VirtualPartitionImage> partition;
+  ThrowIfFailed(Here(), image.OpenPartitionDisk(item_value, partition));
+  return partition;
+}
+
+}  // namespace Kernel::Zar::Mount

@@ -1,0 +1,73 @@
+#include <algorithm>
+#include <limits>
+#include <map>
+
+#include "file_access/union/list_union_dir.h"
+#include "mount/archive_files.h"
+#include "mount/driver_errors.h"
+#include "mount/item_partition.h"
+#include "mount/mount_driver.h"
+
+namespace Kernel::Zar::Mount {
+
+namespace {
+
+// When every item's flag is set, new volumes go into the mount folder, and the archive's own folder
+// is only read.
+std::unique_ptr<rio_dir> OpenArchiveFolder(const MountContext& context,
+                                           std::unique_ptr<rio_dir> archive_folder) {
+  const bool all_flags = std::all_of(context.items.begin(), context.items.end(),
+                                     [](const MountItem& item) { return item.flag != 0; });
+  if (!all_flags) return archive_folder;
+  dir_list folders;
+  folders.push_back(OpenMountFolder(context));
+  folders.push_back(std::move(archive_folder));
+  return std::make_unique<list_union_dir>(std::make_shared<const dir_list>(std::move(folders)));
+}
+
+std::unique_ptr<BackupImageMounter> OpenImage(const MountContext& context) {
+  const std::u16string& name = LastArchiveName(context);
+  ArchiveFile file = FindArchiveFile(name);
+  const std::unique_ptr<rio_dir> folder = OpenArchiveFolder(context, std::move(file.folder));
+  Common::Error error;
+  std::unique_ptr<rio_file> archive =
+      CreateArchiveWriter(*folder, file.name, MakeArchiveCallback(*folder, context),
+                          /*volume_size_limit=*/std::numeric_limits<int64_t>::max(),
+                          /*reopen_last_append=*/false, error);
+  if (error) ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+
+  std::unique_ptr<BackupImageMounter> image;
+  ThrowIfFailed(Here(), CreateBackupImageMounter(std::move(archive), image));
+  if (!context.key.empty()) ThrowIfFailed(Here(), image->OpenWithKey(context.key));
+  BackupImageBuilderBase::Parameters parameters;
+  parameters.compression = context.mounter_option;
+  image->SetParameters(parameters);
+  return image;
+}
+
+}  // namespace
+
+void MapItemIdsToPartitionIndices(MountContext& context) {
+  const std::unique_ptr<BackupImageMounter> image = OpenImage(context);
+  std::map<uint32_t, MountItem*> items;  // the last one of each value
+  for (MountItem& item : context.items) {
+    OpenItemPartition(*image, item.value);
+    items[item.value] = &item;
+  }
+  if (items.empty()) return;
+  ThrowIfFailed(Here(), image->Commit());
+
+  // The copies stand behind the newest point in time.
+  for (uint32_t index = image->GetItemCount(); index-- > 0;) {
+    const resizer::ImageItemKind kind = image->GetItemKind(index);
+    if (kind == resizer::ImageItemKind::kPointInTime) break;
+    if (kind != resizer::ImageItemKind::kPartition) continue;
+    PartitionInfo info;
+    resizer::PartitionDescriptor descriptor;
+    ThrowIfFailed(Here(), image->GetPartition(index, info, descriptor));
+    const auto item = items.find(descriptor.source_item);
+    if (item != items.end()) item->second->value = index;
+  }
+}
+
+}  // namespace Kernel::Zar::Mount

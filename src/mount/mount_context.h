@@ -1,0 +1,21 @@
+// One call of the exported function, as the mount driver sees it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "encryption/key_blob.h"
+#include "zar_api.h"
+
+namespace Kernel::Zar::Mount {
+
+struct MountContext {
+  std::vector<std::u16string> archive_names;  // as the host gave them
+  std::u16string mount_folder;                // the same; empty when it gave none
+  uint32_t mounter_option = 0;
+  EncryptionKeyBlob key;         // empty: none
+  std::vector<MountItem> items;  // the driver may change their values
+};
+
+}  // namespace Kernel::Zar::Mount

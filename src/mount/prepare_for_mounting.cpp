@@ -1,0 +1,45 @@
+// The one function that hosts see.
+#include <new>
+
+#include "kernel/errors/status.h"
+#include "mount/mount_context.h"
+#include "mount/mount_driver.h"
+#include "platform/last_error.h"
+
+namespace {
+
+using Kernel::Zar::Mount::MountContext;
+
+std::u16string CopyText(const char16_t* text) { return text ? text : std::u16string(); }
+
+MountContext MakeContext(const PrepareForMountingParams& params, uint32_t item_count,
+                         const MountItem* items) {
+  MountContext context;
+  for (uint32_t i = 0; i < params.archive_name_count; ++i) {
+    context.archive_names.push_back(CopyText(params.archive_names[i]));
+  }
+  context.mount_folder = CopyText(params.mount_folder);
+  context.mounter_option = params.mounter_option;
+  if (params.key) context.key.assign(params.key, params.key + params.key_length);
+  context.items.assign(items, items + item_count);
+  return context;
+}
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) uint32_t ZarPrepareForMounting(
+    const PrepareForMountingParams* params, uint32_t item_count, MountItem* items) {
+  try {
+    if (params->volume) return platform::ERROR_GEN_FAILURE;
+    MountContext context = MakeContext(*params, item_count, items);
+    RunMountPreparation(context);
+    for (uint32_t i = 0; i < item_count; ++i) items[i].value = context.items[i].value;
+    return 0;
+  } catch (const Common::Error& error) {
+    return HostResult(error);
+  } catch (const std::bad_alloc&) {
+    return platform::ERROR_NOT_ENOUGH_MEMORY;
+  } catch (...) {
+    return platform::ERROR_GEN_FAILURE;
+  }
+}

@@ -1,0 +1,81 @@
+#include <algorithm>
+
+#include "fs_processors/partition_operation.h"
+#include "kernel/text/numbers.h"
+#include "mount/archive_files.h"
+#include "mount/driver_errors.h"
+#include "mount/item_partition.h"
+#include "mount/mount_driver.h"
+#include "mount/redirecting_disk.h"
+
+namespace Kernel::Zar::Mount {
+
+namespace {
+
+std::unique_ptr<BackupImageReader> OpenImage(const MountContext& context) {
+  const std::u16string& name = LastArchiveName(context);
+  const ArchiveFile file = FindArchiveFile(name);
+  Common::Error error;
+  std::unique_ptr<ri_file> archive =
+      CreateContainerArchive(*file.folder, file.name, MakeArchiveCallback(*file.folder, context),
+                             /*exclusive=*/true, error);
+  if (error) ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+
+  std::unique_ptr<BackupImageReader> image;
+  ThrowIfFailed(Here(), CreateBackupImageReader(std::move(archive), image));
+  if (!context.key.empty()) ThrowIfFailed(Here(), image->OpenWithKey(context.key));
+  return image;
+}
+
+// A file of that name is replaced.
+std::unique_ptr<rio_file> CreateSideFile(rio_dir& folder, std::u16string_view name) {
+  std::unique_ptr<rio_file> file(folder.create_file(name, /*share=*/false, nullptr));
+  if (file_object::failed(file.get())) {
+    ThrowAboutPath(Here(), kCannotUseMountFolder, name,
+                   file ? file->take_error() : folder.take_error());
+  }
+  return file;
+}
+
+// Repairs the partition on the disk. Everything that changes is in the disk's side file afterwards.
+void FixupItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& disk) {
+  PartitionInfo info;
+  resizer::PartitionDescriptor descriptor;
+  ThrowIfFailed(Here(), image.GetPartition(item, info, descriptor));
+  info.drive = &disk;
+  info.start_sector = 0;
+  info.sector_count = SectorCount(disk);
+
+  ResizeParameters parameters;
+  parameters.kind = info.kind;
+  parameters.fixed_layout = true;
+  parameters.keep_geometry = true;
+  resizer::FixupPartition(info, parameters);
+
+  Common::Error status;
+  disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+  ThrowIfFailed(Here(), status);
+}
+
+}  // namespace
+
+void BuildMountFiles(const MountContext& context) {
+  const bool all_flags = std::all_of(context.items.begin(), context.items.end(),
+                                     [](const MountItem& item) { return item.flag != 0; });
+  if (!all_flags) throw Common::Error(Here(), kInvalidItemFlags);
+
+  const std::unique_ptr<BackupImageReader> image = OpenImage(context);
+  const std::u16string base_name = FindArchiveFile(context.archive_names.front()).name;
+  const std::unique_ptr<rio_dir> mount_folder = OpenMountFolder(context);
+  for (const MountItem& item : context.items) {
+    std::unique_ptr<VirtualPartitionImage> partition = OpenItemPartition(*image, item.value);
+    const std::u16string name = base_name + u"." + FormatUInt32(item.value) + u".mount";
+    const std::unique_ptr<SimpleDiskRedirector> disk =
+        MakeSimpleDiskRedirector(std::move(partition), CreateSideFile(*mount_folder, name));
+    if (!disk) throw Common::Error(Here(), kImageFailed);
+    FixupItem(*image, item.value, *disk);
+  }
+  image->Dismount();  // the archive closes its files anyway when it goes
+}
+
+}  // namespace Kernel::Zar::Mount
