@@ -1,0 +1,70 @@
+#include "image_engine/image_io.h"
+
+#include <utility>
+
+#include "fs_processors/errors.h"
+
+namespace resizer {
+
+namespace {
+
+CodedMessage ChooseMessage(uint32_t cause, CodedMessage requested) {
+  switch (cause) {
+    case file_errors::kDiskFull.code:
+      return resizer_errors::kDiskFull;
+    case file_errors::kNoMemory.code:
+      return resizer_errors::kNoMemory;
+    case file_errors::kCanceled.code:
+      return resizer_errors::kCanceled;
+    case file_errors::kFileCorrupted.code:
+      return requested.code == resizer_errors::kReadFailed.code ? resizer_errors::kCorruptArchive
+                                                                : requested;
+    default:
+      return requested;
+  }
+}
+
+void ThrowIfFailed(ErrorSiteId site, CodedMessage requested, file_object& stream) {
+  if (stream.has_error()) ThrowImageIoError(site, requested, stream.take_error());
+}
+
+}  // namespace
+
+void ThrowImageIoError(ErrorSiteId site, CodedMessage requested, Common::Error cause) {
+  Common::Error error(site, ChooseMessage(cause.Code(), requested));
+  error.SetSuberror(std::move(cause));
+  throw error;
+}
+
+void ThrowIfReadFailed(ErrorSiteId site, file_object& stream) {
+  ThrowIfFailed(site, resizer_errors::kReadFailed, stream);
+}
+
+void ThrowIfWriteFailed(ErrorSiteId site, file_object& stream) {
+  ThrowIfFailed(site, resizer_errors::kWriteFailed, stream);
+}
+
+bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request& request,
+                         CodedMessage failure) {
+  stream.control(request);
+  Common::Error error = stream.take_error();
+  if (error.Code() == file_errors::kNotSupported.code) return false;
+  if (error) ThrowImageIoError(site, failure, std::move(error));
+  return true;
+}
+
+std::vector<uint8_t> ReadBlock(ri_file& stream, ImageRange range) {
+  const uint64_t size = stream.size();
+  ThrowIfReadFailed(Here(), stream);
+  // No image has a block of 4 GiB: it tells the sizes of what it unpacks in 32 bits.
+  if (range.length > UINT32_MAX || range.length > size || range.offset > size - range.length) {
+    throw CorruptImage(Here());
+  }
+  std::vector<uint8_t> bytes(range.length);
+  stream.seek_set(range.offset);
+  ReadExact(stream, bytes.data(), bytes.size());
+  ThrowIfReadFailed(Here(), stream);
+  return bytes;
+}
+
+}  // namespace resizer

@@ -1,0 +1,43 @@
+// The border between streams, which record their errors, and the image engine, which throws.
+//
+//   stream.seek_set(position);
+//   ReadExact(stream, buffer, count);
+//   ThrowIfReadFailed(Here(), stream);
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "file_access/streams.h"
+#include "kernel/errors/error.h"
+
+namespace resizer {
+
+// Bytes of an image, counted from the start of its stream. A length of 0: not stored.
+struct ImageRange {
+  uint64_t offset = 0;
+  uint64_t length = 0;
+
+  bool operator==(const ImageRange&) const = default;
+};
+
+// Throws what a stream's error means for an image: `requested`, or something more exact when the
+// cause tells it (a full disk, exhausted memory, a damaged archive, a cancelled transfer). The
+// error is a plain Common::Error, never one of the types of fs_processors/errors.h.
+[[noreturn]] void ThrowImageIoError(ErrorSiteId site, CodedMessage requested, Common::Error cause);
+
+// Throw the error that the stream recorded, if any, as "read error" or "write error". The stream is
+// usable again then.
+void ThrowIfReadFailed(ErrorSiteId site, file_object& stream);
+void ThrowIfWriteFailed(ErrorSiteId site, file_object& stream);
+
+// Sends a request that a stream may leave unanswered; false when it did. Any other failure is
+// thrown as `failure`.
+bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request& request,
+                         CodedMessage failure);
+
+// The bytes of a range that an image names. One that does not lie inside the stream is
+// CorruptImage; nothing is allocated for it.
+std::vector<uint8_t> ReadBlock(ri_file& stream, ImageRange range);
+
+}  // namespace resizer

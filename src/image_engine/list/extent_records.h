@@ -1,0 +1,12 @@
+// The records in which an image stores where a volume lies on its disks.
+#pragma once
+
+#include "image_engine/item_descriptors.h"
+#include "image_engine/tagged_store.h"
+
+namespace resizer {
+
+void WriteExtentTable(const ExtentTable& table, StoreWriter& store);
+ExtentTable ReadExtentTable(StoreReader& store);
+
+}  // namespace resizer

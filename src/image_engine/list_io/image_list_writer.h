@@ -1,0 +1,13 @@
+// Writes an image's list, and with it the image's end, which makes it valid.
+#pragma once
+
+#include "image_engine/image_file_writer.h"
+#include "image_engine/image_list.h"
+
+namespace resizer {
+
+// Writes behind BeginAppend or BeginAt, and finishes the output. Items that are marked as deleted
+// must be gone. An item that the format cannot hold is an internal error; nothing is written then.
+void WriteImageList(ImageFileWriter& writer, const ImageStreamInfo& info);
+
+}  // namespace resizer
