@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 // No position: a search found nothing.
@@ -61,8 +60,8 @@ class Bitmap {
   std::vector<uint64_t> words_;
 };
 
-// Counts and searches in a large bitmap in constant and logarithmic time. The bitmap is not owned
-// and must not change meanwhile; Build again when it did.
+// Counts and searches in a large bitmap in constant and logarithmic time. The bitmap is not owned;
+// Build again when it has changed. Positions may lie behind its end, as in Bitmap.
 class IndexedBitmap {
  public:
   void Build(const Bitmap& bitmap);
@@ -72,6 +71,12 @@ class IndexedBitmap {
   uint64_t FindNthClearBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
 
  private:
+  static constexpr uint64_t kGroup = 128;
+
+  // Both count and search for the bits equal to `value`.
+  uint64_t CountBefore(uint64_t position, bool value) const;
+  uint64_t FindNth(uint64_t start, uint64_t n, uint64_t limit, bool value) const;
+
   const Bitmap* bitmap_ = nullptr;
-  std::vector<uint64_t> set_before_;  // entry k: set bits in [0, 128 k)
+  std::vector<uint64_t> set_before_;  // entry k: set bits in the first k groups
 };

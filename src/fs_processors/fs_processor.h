@@ -5,20 +5,25 @@
 // what is wanted. Partition operations (partition_operation.h) drive all of this; hardly anybody
 // else does.
 //
-// Every operation throws Common::Error; after a failed Load the processor is of no use. A processor
-// is used by one thread at a time, but for writes that a block writer of its own makes.
+// Every operation throws Common::Error; after a failed Load the processor is of no use. An
+// operation that a kind does not offer is UnsupportedFS, unless its comment says otherwise. A
+// processor is used by one thread at a time, but for writes that a block writer (block_writer.h)
+// makes.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "fs_processors/bitmap.h"
+#include "fs_processors/block_remap_disk.h"
 #include "fs_processors/file_filter.h"
 #include "fs_processors/number_array.h"
 #include "fs_processors/partition_info.h"
 #include "fs_processors/progress.h"
+#include "fs_processors/snapshot_volume.h"
 
 namespace resizer {
 
@@ -28,6 +33,12 @@ struct IncrementalHash {
   std::vector<uint8_t> digests;  // in: of the backup before; out: the new ones
   Bitmap previous_hashed;        // the records that `digests` describes
   Bitmap unchanged_blocks;       // out
+};
+
+// What GetIncrementalHash finds on its way.
+struct MetadataBitmaps {
+  Bitmap metadata;      // blocks of the file system's own structures
+  Bitmap chunk_starts;  // blocks where a chunk of data begins
 };
 
 class FSProcessor {
@@ -43,16 +54,17 @@ class FSProcessor {
   // ErrorInSuperblock: it holds this kind, but damaged.
   virtual void Load() = 0;
 
-  // Builds the map of used blocks and the figures. Bit 0 of `mode` asks for the quick form. Figures
-  // of `previous`, a valid record of this partition, may be taken over.
-  virtual void Analyze(uint32_t mode, const PartitionInfo* previous) = 0;
+  // Builds the map of used blocks and the figures. Bit 0 of `mode` asks for the quick form; bit 1
+  // trusts copies of a structure to be equal. Figures of `previous`, a valid record of this
+  // partition, may be taken over.
+  virtual void Analyze(uint32_t mode, const PartitionInfo* previous);
   virtual void AnalyzeWithSnapshot();
 
   // For a target: lay it out, then write it, empty or with the source's contents. `source` may be
   // null for the first.
-  virtual void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) = 0;
-  virtual void WriteMetadata() = 0;
-  virtual void CopyFrom(FSProcessor& source) = 0;
+  virtual void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source);
+  virtual void WriteMetadata();
+  virtual void CopyFrom(FSProcessor& source);
 
   // Makes the file system consistent where it stands, after SetExcludedFiles also without the files
   // that were left out. The base has nothing to do.
@@ -60,28 +72,31 @@ class FSProcessor {
   // One bit for each file record (or cluster, for FAT): set for what is kept.
   virtual void SetExcludedFiles(const Bitmap& kept);
 
-  virtual void GetInfo(PartitionInfo& info) const;
-  // Refuses figures that contradict each other. The placement is not taken from `info`.
+  // Processors add their own figures to the base's.
+  virtual PartitionInfo GetInfo() const;
+  // Refuses figures that contradict each other or reach behind the partition, so that they can be
+  // used without a further look. The placement is not taken from `info`.
   virtual void SetPartitionInfo(const PartitionInfo& info);
   virtual void SetVolumeLabel(const ResizeParameters& parameters);
 
-  // Hands bitmaps over by swapping them with the caller's.
-  virtual void GetUsedBlocks(Bitmap& used) = 0;
-  virtual void GetUsedBlocksWithSnapshot(Bitmap& used) { GetUsedBlocks(used); }
-  virtual void TakeMetadataBitmaps(Bitmap& metadata, Bitmap& chunk_starts);
-  virtual void TakeExclusions(Bitmap& kept);
+  // Bitmaps are handed over: the processor keeps none. An empty one: nothing is known of blocks.
+  virtual Bitmap GetUsedBlocks();
+  virtual Bitmap GetUsedBlocksWithSnapshot() { return GetUsedBlocks(); }
+  virtual MetadataBitmaps TakeMetadataBitmaps();
+  virtual Bitmap TakeExclusions();  // the files kept by TraverseFiles
 
   // A read-only view of the partition as if its journal had been replayed; null when there is
   // nothing to replay.
-  virtual std::unique_ptr<Fdisk::SimpleDisk> GetJournalReplayDisk() { return nullptr; }
+  virtual std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk() { return nullptr; }
 
   virtual void GetIncrementalHash(IncrementalHash& hash);
-  virtual void GetRegionBoundaries(NumberArray& boundaries);
+  virtual NumberArray GetRegionBoundaries();
   virtual void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash);
   virtual void SetExcludePagefiles(bool) {}
+  void SetHashChunkSize(uint32_t blocks) { hash_chunk_size_ = blocks; }
 
-  // Binds the processor to `info`'s drive and extent. Without a drive (to calculate only) the
-  // sector size must be given.
+  // Binds the processor to `info`'s drive, extent and cancel flag. Without a drive (to calculate
+  // only) the sector size must be given.
   void SetPlacement(const PartitionInfo& info, ProgressCallback* progress = nullptr,
                     uint64_t* progress_counter = nullptr);
 
@@ -109,10 +124,9 @@ class FSProcessor {
   // A copy pass wrote exactly what it had counted.
   void CheckCopiedCount() const;
 
-  // Questions to a snapshot volume; meaningful only when the drive is one (snapshot_volume.h).
-  void QuerySnapshot(bool prepare, uint32_t data_start, uint64_t block_size, uint64_t block_count,
-                     uint8_t* bitmap);
-  uint64_t CheckSnapshot();
+  // Questions to the drive, which must be a snapshot volume.
+  void QuerySnapshot(const Fdisk::BlockLayout& layout, bool prepare);
+  uint64_t CheckSnapshot();  // the next sector that it delivers; kNotFound when none is left
   std::vector<uint64_t> QuerySnapshotHash();
 
   // Placement.
@@ -135,13 +149,17 @@ class FSProcessor {
   std::u16string label_;
   std::array<uint8_t, 16> volume_identifier_{};  // random until known
 
+  uint32_t hash_chunk_size_ = 0;  // blocks; chunk starts are wanted from 2 upward
+
   uint64_t written_sectors_ = 0;
   uint64_t counted_sectors_ = 0;  // that a copy pass expects to write
   Progress progress_;
 
  private:
   void Transfer(Fdisk::IoOperation operation, uint64_t position, uint64_t count, void* buffer);
-  void CheckCanceled() const;
+  void TransferBlocks(Fdisk::IoOperation operation, std::span<const uint64_t> blocks,
+                      uint8_t* buffer);
+  Fdisk::SnapshotVolume& snapshot() const;
 
   CancelFlag* cancel_ = nullptr;
 };

@@ -32,7 +32,7 @@ class JobQueue {
   class Thread {
    public:
     virtual ~Thread() = default;
-    virtual void Process(Job& job) = 0;  // may throw
+    virtual void Process(Job& job) = 0;  // may throw: that ends the work
     // Another worker of the same kind; null limits the queue to one.
     virtual std::unique_ptr<Thread> Clone() { return nullptr; }
   };
@@ -67,12 +67,15 @@ class JobQueue {
   JobQueue& operator=(const JobQueue&) = delete;
   ~JobQueue() { Shutdown(); }
 
+  // The caller has waited for room.
   void Push(std::unique_ptr<Job> job);
 
   // Drops the jobs that no worker has begun, and joins the workers.
   void Shutdown();
 
  private:
+  void Enqueue(std::unique_ptr<Job> job);
+  std::unique_ptr<Job> TakeJob();  // waits for one; null after Shutdown
   void Run(Thread& worker);
 
   Controller& controller_;

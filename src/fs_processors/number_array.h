@@ -43,11 +43,17 @@ class ChunkedNumberArray {
   uint64_t GetSecond(uint64_t position) const;
 
  private:
+  static constexpr uint64_t kChunkLength = 4096;
+  struct Chunk {
+    NumberArray first;
+    NumberArray second;
+  };
+
+  void CheckPosition(uint64_t position) const;
+
   uint64_t count_ = 0;
   uint64_t capacity_ = 0;
-  uint64_t chunk_length_ = 0;
   uint64_t maximum_first_ = 0;
   uint64_t maximum_second_ = 0;
-  std::vector<NumberArray> first_;  // chunk by chunk
-  std::vector<NumberArray> second_;
+  std::vector<Chunk> chunks_;
 };

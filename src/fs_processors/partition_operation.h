@@ -1,7 +1,8 @@
-// What can be done with a whole partition. These functions make the processor, drive it, and
-// release it; nobody else drives one step by step.
+// What can be done with a whole partition. These functions make the processors, drive them, and
+// release them; nobody else drives one step by step.
 //
-// All throw Common::Error, with exhausted memory among them.
+// All throw Common::Error, with exhausted memory among them. `kept`, where one is taken, has a bit
+// for each file of the partition and leaves out the files whose bit is clear; null keeps all.
 #pragma once
 
 #include "fs_processors/fs_processor.h"
@@ -17,11 +18,50 @@ void FixupPartition(const PartitionInfo& info, const ResizeParameters& parameter
 void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParameters& parameters,
                                   const Bitmap& kept);
 
-// Fills `info` with what an analysis finds.
-void AnalyzePartition(PartitionInfo& info);
-void AnalyzePartitionWithExclusions(PartitionInfo& info, const Bitmap& kept);
+// Fills `info` with what an analysis finds. When it fails, `info` holds what the superblock tells.
+void AnalyzePartition(PartitionInfo& info, const Bitmap* kept = nullptr);
+
+// Shows each file to `filter`. `option` is what each entry answers as its number.
+void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
+                 const Bitmap* kept = nullptr);
 
 // The partition as if its journal had been replayed; null when there is nothing to replay.
-std::unique_ptr<Fdisk::SimpleDisk> GetJournalReplayDisk(const PartitionInfo& info);
+std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info);
+
+// Writes the label in `parameters`, and takes it into `info`. `modified` is set when this fails
+// after the partition was written to.
+void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters,
+                    bool* modified = nullptr);
+
+// The operations below make a partition of `parameters.kind` (kNone: sector by sector) where
+// `target` tells, and fill `target` with its figures.
+
+void FormatPartition(PartitionInfo& target, const ResizeParameters& parameters);
+
+// Both may lie on one drive and overlap. Such a move cannot be cancelled, and `modified` is set
+// when it fails after the first write.
+void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
+                   const ResizeParameters& parameters, const Bitmap* kept = nullptr,
+                   bool* modified = nullptr);
+
+// What CopyPartition would make, from the source's figures alone: no drive is touched.
+void CalculateTargetParameters(PartitionInfo& target, const PartitionInfo& source,
+                               const ResizeParameters& parameters);
+
+// What a backup needs to know of a partition.
+struct BackupOptions {
+  uint32_t entry_number = 0;     // what each entry shown to the filter answers as its number
+  uint32_t hash_chunk_size = 0;  // blocks; from 2 upward, the blocks where chunks start are found
+  bool exclude_page_files = false;
+};
+struct BackupData {
+  IncrementalHash hash;  // in part filled by the caller
+  MetadataBitmaps bitmaps;
+  Bitmap kept_files;
+  Bitmap used_blocks;
+  NumberArray region_boundaries;
+};
+void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter& filter,
+                       const BackupOptions& options, BackupData& data);
 
 }  // namespace resizer

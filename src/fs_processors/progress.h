@@ -23,14 +23,16 @@ class Progress {
   Progress();
   virtual ~Progress();  // adds what was done to the parent counter
 
-  // Both may be null and outlive the progress. The phase's positions run from `start` to `end`.
+  // Both may be null and outlive the progress. The positions of its phases run from `start` to
+  // `end`.
   void SetReceiver(ProgressCallback* callback, uint64_t* parent_counter, uint32_t start = 0,
                    uint32_t end = 1000);
 
-  // Begins a phase of `total` units, each worth `weight`.
+  // Begins a phase of `total` units, each worth `weight`. Nothing of it is done yet.
   void Start(uint64_t total, uint32_t weight);
 
-  // `done` units of the phase so far. One comparison, unless a report is due.
+  // `done` units of the phase so far. One comparison, unless a report is due. An error that the
+  // callback threw is thrown by the next report.
   void Update(uint64_t done) {
     done_ = done;
     if (done > threshold_) Step();
@@ -40,8 +42,11 @@ class Progress {
   virtual uint64_t GetStatus() { return 0; }  // sent with every report
 
  private:
+  using WideNumber = unsigned __int128;  // for products of two amounts
+
   void Step();
   void Push(uint32_t position);
+  uint64_t LastOfPosition(uint32_t position) const;  // the most that may be done at it
 
   static constexpr uint64_t kNever = ~uint64_t{0};
 

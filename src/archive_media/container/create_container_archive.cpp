@@ -1,0 +1,37 @@
+#include <new>
+
+#include "archive_media/archive_media.h"
+#include "archive_media/container/container_archive.h"
+
+using backupmedia::ContainerArchive;
+using backupmedia::ContainerFile;
+
+namespace {
+
+std::unique_ptr<ri_file> Open(ri_dir& folder, std::u16string_view name,
+                              std::unique_ptr<ArchiveCallback> callback, bool exclusive) {
+  if (name.empty()) throw Common::Error(Here(), file_errors::kInvalidUsage);
+  std::unique_ptr<ri_dir> parent(folder.open_parent(name));
+  if (!parent) throw folder.take_error();
+  if (parent->has_error()) throw parent->take_error();
+
+  auto file = std::make_unique<ContainerFile>(std::move(parent), std::u16string(name),
+                                              std::move(callback), exclusive);
+  std::vector<uint8_t> header_block = file->Open();
+  return std::make_unique<ContainerArchive>(std::move(file), header_block);
+}
+
+}  // namespace
+
+std::unique_ptr<ri_file> CreateContainerArchive(ri_dir& folder, std::u16string_view name,
+                                                std::unique_ptr<ArchiveCallback> callback,
+                                                bool exclusive, Common::Error& error) try {
+  error = {};
+  return Open(folder, name, std::move(callback), exclusive);
+} catch (const Common::Error& failure) {
+  error = failure;
+  return nullptr;
+} catch (const std::bad_alloc&) {
+  error = Common::Error(Here(), file_errors::kNoMemory);
+  return nullptr;
+}

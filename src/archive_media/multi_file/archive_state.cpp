@@ -1,0 +1,104 @@
+#include "archive_media/multi_file/archive_state.h"
+
+namespace backupmedia {
+
+namespace {
+
+using Table = std::vector<VolumeEntry>;
+
+[[noreturn]] void ThrowNotFound() { throw Common::Error(Here(), file_errors::kNotFound); }
+[[noreturn]] void ThrowCorrupted() { throw Common::Error(Here(), file_errors::kFileCorrupted); }
+
+// The volume that the caller named. Its archive id is what makes other files parts of the archive.
+VolumeHeader LoadNamedHeader(VolumePlace& place) {
+  if (const auto volume = place.OpenAny(ArchiveNameGenerator::kBaseName)) return volume->header;
+  const auto first = place.OpenAny(1);
+  if (!first) ThrowNotFound();
+  if (first->header.number != 1) ThrowCorrupted();
+  return first->header;
+}
+
+VolumeFile OpenVolume(VolumePlace& place, const VolumeHeader& named, uint32_t number) {
+  WantedVolume wanted{named.archive_id, number, {}};
+  if (number == named.number) wanted.tag = named.tag;
+  std::optional<VolumeFile> volume = place.Open(wanted);
+  if (!volume) ThrowNotFound();
+  return std::move(*volume);
+}
+
+// Two changes of one state, made in different folders, give an archive two continuations. Only one
+// of them holds the named volume.
+bool MayHold(const Table& table, const VolumeHeader& named) {
+  return named.number > table.size() || table[named.number - 1].tag == named.tag;
+}
+
+// The last volume table, looked for from volume `newest` down to `oldest`; empty when there is
+// none. What lies behind it was never finished.
+Table FindTable(VolumePlace& place, const VolumeHeader& named, uint32_t newest, uint32_t oldest) {
+  // Damage to a next volume would make this one look like the last.
+  place.OpenNamed(newest + 1, {named.archive_id, newest + 1, {}});
+
+  for (uint32_t number = newest; number >= oldest; --number) {
+    const VolumeFile volume = OpenVolume(place, named, number);
+    Table table;
+    const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
+    if (!error) {
+      if (table[number - 1].tag != volume.header.tag) ThrowCorrupted();
+      if (MayHold(table, named)) return table;
+    } else if (error.Code() != file_errors::kNotLastVolume.code) {
+      throw error;
+    }
+  }
+  return {};
+}
+
+// Volumes that a change wrote before it was interrupted: no table tells their sizes.
+void AddUnlisted(VolumePlace& place, const VolumeHeader& named, uint32_t newest, Table& table) {
+  while (table.size() < newest) {
+    const VolumeFile volume = OpenVolume(place, named, static_cast<uint32_t>(table.size()) + 1);
+    const uint64_t size = volume.file->size();
+    if (const Common::Error error = volume.file->take_error()) throw error;
+    if (size < volume.header.data_offset) ThrowCorrupted();
+    table.push_back({volume.header.tag, size - volume.header.data_offset});
+  }
+}
+
+// The last volume of an archive of kind 1 has the base name.
+int64_t FindModifiedTime(VolumePlace& place, uint64_t archive_id) {
+  const auto volume = place.FindNamed(ArchiveNameGenerator::kBaseName, {archive_id, {}, {}});
+  if (!volume || volume->header.magic != VolumeHeader::kMagicKind1) return 0;
+  const std::unique_ptr<i_dir::iterator> entry(
+      place.folder().find(place.names().GenerateName(ArchiveNameGenerator::kBaseName)));
+  return file_object::failed(entry.get()) ? 0 : entry->modified_time();
+}
+
+}  // namespace
+
+ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
+  VolumePlace place(root, name);
+  const VolumeHeader named = LoadNamedHeader(place);
+  const uint64_t archive_id = named.archive_id;
+  const uint32_t newest = place.SettleBaseName(named);
+  if (newest == 0) ThrowNotFound();
+
+  std::unique_ptr<ReservedData> reserved = LoadReservedData(place, archive_id);
+  if (reserved && !MayHold(reserved->volumes, named)) reserved.reset();
+  const auto known = reserved ? static_cast<uint32_t>(reserved->volumes.size()) : 0;
+  Table table;
+  if (newest > known) table = FindTable(place, named, newest, known + 1);
+  const bool is_outdated = reserved && !table.empty();
+  if (!table.empty()) {
+    reserved.reset();
+  } else if (reserved) {
+    table = reserved->volumes;
+    AddUnlisted(place, named, newest, table);
+  } else {
+    throw Common::Error(Here(), file_errors::kNotLastVolume);
+  }
+
+  const int64_t modified_time = FindModifiedTime(place, archive_id);
+  return {std::move(place),    archive_id,  VolumeLayout(std::move(table)),
+          std::move(reserved), is_outdated, modified_time};
+}
+
+}  // namespace backupmedia

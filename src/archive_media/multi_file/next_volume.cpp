@@ -1,0 +1,67 @@
+#include "archive_media/multi_file/next_volume.h"
+
+#include <algorithm>
+
+#include "archive_media/multi_file/new_file.h"
+
+namespace backupmedia {
+
+namespace {
+
+constexpr uint32_t kAlignment = 512;
+constexpr uint64_t kPiece = 1 << 20;
+
+void Copy(ReservedData& reserved, NewFile& target) {
+  ri_file& source = *reserved.file.file;
+  source.seek_set(reserved.file.header.data_offset);
+  std::vector<uint8_t> buffer(std::min<uint64_t>(reserved.size, kPiece));
+  for (uint64_t left = reserved.size; left > 0;) {
+    const auto piece = std::span(buffer).first(std::min<uint64_t>(left, buffer.size()));
+    ReadExact(source, piece.data(), piece.size());
+    if (const Common::Error error = source.take_error()) throw error;
+    target.Write(piece);
+    left -= piece.size();
+  }
+}
+
+}  // namespace
+
+VolumeHeader MakeNextHeader(uint64_t archive_id, const VolumeLayout& volumes) {
+  const auto misalignment = static_cast<uint32_t>(volumes.total() % kAlignment);
+  VolumeHeader header = MakeVolumeHeader(archive_id, volumes.count() + 1,
+                                         kAlignment - VolumeHeader::kSize + misalignment);
+  SealVolumeHeader(header);
+  return header;
+}
+
+std::vector<uint8_t> VolumeStart(const VolumeHeader& header) {
+  std::vector<uint8_t> start(header.data_offset);
+  std::ranges::copy(VolumeHeaderBytes(header), start.begin());
+  return start;
+}
+
+void TakeUpReservedData(ArchiveState& state, uint64_t volume_size_limit) {
+  if (state.has_outdated_reserved_data) DeleteReservedData(state.place, state.archive_id);
+  if (!state.reserved) return;
+  ReservedData& reserved = *state.reserved;
+
+  const VolumeHeader header = MakeNextHeader(state.archive_id, state.volumes);
+  VolumeLayout volumes = state.volumes;
+  volumes.Add({header.tag, reserved.size});
+  const std::vector<uint8_t> table = EndOfVolumeBytes(header, volumes.entries());
+  if (header.data_offset + reserved.size + table.size() > volume_size_limit) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
+  }
+
+  NewFile file(state.place, state.archive_id, ArchiveNameGenerator::kNewVolume);
+  file.Write(VolumeStart(header));
+  Copy(reserved, file);
+  file.Write(table);
+  file.Finish(header.number);
+
+  state.volumes = std::move(volumes);
+  state.reserved.reset();
+  DeleteReservedData(state.place, state.archive_id);
+}
+
+}  // namespace backupmedia

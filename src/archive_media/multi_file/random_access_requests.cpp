@@ -1,0 +1,65 @@
+// How the image engine steers an archive that grows.
+#include "archive_media/multi_file/random_access_archive.h"
+
+namespace backupmedia {
+
+void MultiFileArchiveRandomAccess::control(control_request& request) {
+  if (request.As<CommitRequest>()) take_error();
+  Run([&] {
+    if (request.As<PreserveRequest>()) {
+      keeps_ = true;
+    } else if (auto* data = request.As<ReservedDataRequest>()) {
+      ReserveData(*data);
+    } else if (request.As<CommitRequest>()) {
+      CommitVolumes();
+    } else if (auto* range = request.As<DeleteVolumesRequest>()) {
+      DeleteVolumes(*range);
+    } else if (request.As<DeleteReservedDataRequest>()) {
+      if (wrote_reserved_data_) DeleteReservedData(place_, archive_id_);
+      wrote_reserved_data_ = false;
+    } else if (auto* alignment = request.As<VolumeAlignmentRequest>()) {
+      alignment_ = alignment->alignment;
+    } else {
+      MultiFileArchiveReader::control(request);
+    }
+  });
+}
+
+void MultiFileArchiveRandomAccess::ReserveData(const ReservedDataRequest& request) {
+  reserved_data_.clear();
+  if (request.data.empty()) return;
+  // The data must lie at an aligned position once it stands behind the volumes.
+  if (request.alignment > 1) {
+    const uint64_t excess = volumes_.total() % request.alignment;
+    if (excess != 0) reserved_data_.resize(request.alignment - excess);
+  }
+  reserved_data_.insert(reserved_data_.end(), request.data.begin(), request.data.end());
+  if (keeps_) WriteReservedData();
+}
+
+void MultiFileArchiveRandomAccess::WriteReservedData() {
+  const auto final_volumes = std::span(volumes_.entries()).first(first_writable_);
+  backupmedia::WriteReservedData(place_, archive_id_, reserved_data_, final_volumes);
+  wrote_reserved_data_ = true;
+  changed_ = true;
+}
+
+void MultiFileArchiveRandomAccess::DeleteVolumes(const DeleteVolumesRequest& request) {
+  if (request.start >= request.end) throw Common::Error(Here(), file_errors::kDeleteFailed);
+  if (keeps_) WriteReservedData();
+  for (uint32_t index = 0; index < first_writable_; ++index) {
+    const uint64_t start = volumes_.start(index);
+    const uint64_t end = volumes_.end(index);
+    // A volume without data holds the table of those before it.
+    if (start < request.start || end > request.end || start == end) continue;
+    open_.erase(index);
+    for (const uint32_t name : {index + 1, ArchiveNameGenerator::kBaseName}) {
+      try {
+        place_.Delete(name, Wanted(index), VolumePlace::Reach::kEverywhere);
+      } catch (const Common::Error&) {  // the volume only takes space
+      }
+    }
+  }
+}
+
+}  // namespace backupmedia

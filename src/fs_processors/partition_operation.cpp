@@ -1,0 +1,177 @@
+#include "fs_processors/partition_operation.h"
+
+#include "fs_processors/errors.h"
+#include "fs_processors/processor_factory.h"
+
+namespace resizer {
+
+namespace {
+
+using Processor = std::unique_ptr<FSProcessor>;
+
+// Of FSProcessor::Analyze: everything but a comparison of the FAT's copies.
+constexpr uint32_t kAnalysisMode = 2;
+
+Processor OpenSource(const PartitionInfo& info, const Bitmap* kept) {
+  if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
+  Processor processor = DetectProcessor(info);
+  if (kept) processor->SetExcludedFiles(*kept);
+  return processor;
+}
+
+Processor OpenRawSource(const PartitionInfo& info, const Bitmap* kept) {
+  if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
+  Processor processor = OpenProcessor(info, FileSystemKind::kNone);
+  processor->SetPartitionInfo(info);
+  if (kept) processor->SetExcludedFiles(*kept);
+  return processor;
+}
+
+FileSystemKind KindToOpen(const PartitionInfo& info, const ResizeParameters& parameters) {
+  return parameters.kind == FileSystemKind::kNone ? FileSystemKind::kNone : info.kind;
+}
+
+bool HasFiguresFor(const PartitionInfo& info, const FSProcessor& processor) {
+  return info.valid && info.kind == processor.GetKind();
+}
+
+Processor PlaceTarget(const PartitionInfo& target, CancelFlag* cancel,
+                      const ResizeParameters& parameters) {
+  if (!target.drive) ThrowInternalError(Here(), "Internal error: destination drive not specified");
+  PartitionInfo place = target;
+  place.cancel = cancel;
+  place.boot_record_positions = {};  // of what lies there now
+  Processor processor = CreateProcessor(parameters.kind);
+  processor->SetPlacement(place, parameters.progress, parameters.progress_counter);
+  return processor;
+}
+
+bool Overlap(const FSProcessor& a, const FSProcessor& b) {
+  return a.drive() == b.drive() && a.start_sector() < b.start_sector() + b.file_system_sectors() &&
+         b.start_sector() < a.start_sector() + a.file_system_sectors();
+}
+
+// Runs `write`; tells `modified`, which may be null, when it fails halfway.
+template <typename Action>
+void WriteOrReport(const FSProcessor& processor, bool* modified, Action write) {
+  const uint64_t written = processor.written_sectors();
+  try {
+    write();
+  } catch (...) {
+    if (modified && processor.written_sectors() > written) *modified = true;
+    throw;
+  }
+}
+
+}  // namespace
+
+void FixupPartition(const PartitionInfo& info, const ResizeParameters& parameters) {
+  ConvertExceptions([&] {
+    if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
+    const Processor processor = CreateProcessor(KindToOpen(info, parameters));
+    processor->SetPlacement(info);
+    processor->SetPartitionInfo(info);
+    processor->FixupInPlace(parameters);
+  });
+}
+
+void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParameters& parameters,
+                                  const Bitmap& kept) {
+  ConvertExceptions([&] { OpenSource(info, &kept)->FixupInPlace(parameters); });
+}
+
+void AnalyzePartition(PartitionInfo& info, const Bitmap* kept) {
+  ConvertExceptions([&] {
+    const Processor processor = OpenSource(info, kept);
+    const bool has_figures = HasFiguresFor(info, *processor);
+    if (!has_figures) info = processor->GetInfo();
+    processor->Analyze(kAnalysisMode, has_figures ? &info : nullptr);
+    info = processor->GetInfo();
+    info.valid = true;
+  });
+}
+
+void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
+                 const Bitmap* kept) {
+  ConvertExceptions([&] { OpenSource(info, kept)->TraverseFiles(filter, option, false); });
+}
+
+std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info) {
+  return ConvertExceptions([&] { return OpenSource(info, nullptr)->GetJournalReplayDisk(); });
+}
+
+void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters, bool* modified) {
+  ConvertExceptions([&] {
+    const Processor processor = OpenSource(info, nullptr);
+    WriteOrReport(*processor, modified, [&] { processor->SetVolumeLabel(parameters); });
+    info.label = processor->GetInfo().label;
+  });
+}
+
+void FormatPartition(PartitionInfo& target, const ResizeParameters& parameters) {
+  ConvertExceptions([&] {
+    const Processor processor = PlaceTarget(target, target.cancel, parameters);
+    processor->CalculateParameters(parameters, nullptr);
+    processor->WriteMetadata();
+    target = processor->GetInfo();
+    target.valid = true;
+  });
+}
+
+void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
+                   const ResizeParameters& parameters, const Bitmap* kept, bool* modified) {
+  ConvertExceptions([&] {
+    const bool raw = parameters.kind == FileSystemKind::kNone;
+    const Processor from = raw ? OpenRawSource(source, kept) : OpenSource(source, kept);
+    from->Analyze(kAnalysisMode, HasFiguresFor(source, *from) ? &source : nullptr);
+
+    const Processor to = PlaceTarget(target, source.cancel, parameters);
+    to->CalculateParameters(parameters, from.get());
+    const bool overlap = Overlap(*from, *to);
+    if (overlap) {  // half a move would leave neither the old partition nor the new one
+      from->ResetCancelFlag();
+      to->ResetCancelFlag();
+    }
+    WriteOrReport(*to, overlap ? modified : nullptr, [&] { to->CopyFrom(*from); });
+    target = to->GetInfo();
+    target.valid = true;
+  });
+}
+
+void CalculateTargetParameters(PartitionInfo& target, const PartitionInfo& source,
+                               const ResizeParameters& parameters) {
+  ConvertExceptions([&] {
+    const FileSystemKind kind = KindToOpen(source, parameters);
+    if (kind != FileSystemKind::kNone && source.error) throw ResizeImpossible(Here());
+    const Processor from = CreateProcessor(kind);
+    from->SetPartitionInfo(source);
+
+    PartitionInfo place;
+    place.sector_size = target.sector_size;
+    place.sector_count = target.sector_count;
+    const Processor to = CreateProcessor(parameters.kind);
+    to->SetPlacement(place);
+    to->CalculateParameters(parameters, from.get());
+    target = to->GetInfo();
+    target.valid = source.valid;
+  });
+}
+
+void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter& filter,
+                       const BackupOptions& options, BackupData& data) {
+  ConvertExceptions([&] {
+    PartitionInfoFromSnapshotDrive(info, &volume);
+    const Processor processor = OpenSource(info, nullptr);
+    processor->SetExcludePagefiles(options.exclude_page_files);
+    processor->SetHashChunkSize(options.hash_chunk_size);
+    processor->TraverseFiles(filter, options.entry_number, true);
+    processor->GetIncrementalHash(data.hash);
+    data.bitmaps = processor->TakeMetadataBitmaps();
+    data.kept_files = processor->TakeExclusions();
+    info = processor->GetInfo();
+    data.used_blocks = processor->GetUsedBlocks();
+    data.region_boundaries = processor->GetRegionBoundaries();
+  });
+}
+
+}  // namespace resizer

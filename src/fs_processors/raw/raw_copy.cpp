@@ -1,0 +1,68 @@
+#include <algorithm>
+#include <cstring>
+
+#include "fs_processors/block_writer.h"
+#include "fs_processors/raw/raw_processor.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint64_t kBufferSize = 1 << 20;
+
+}  // namespace
+
+void NoFSProcessor::CopyFrom(FSProcessor& source) {
+  const bool same_drive = source.drive() == drive_;
+  if (same_drive && carried_.start_sector == start_sector_) {
+    if (fix_boot_sectors_) FixBootSectorsInPlace();
+    return;
+  }
+  counted_sectors_ = file_system_sectors_;
+  progress_.Start(file_system_sectors_, sector_size_);
+  // A partition that moves up into its own extent would overwrite what is still to be read.
+  const bool moves_up = same_drive && start_sector_ > carried_.start_sector &&
+                        start_sector_ - carried_.start_sector < carried_.file_system_sectors;
+  moves_up ? CopyBackwards(source) : CopyForwards(source);
+  CheckCopiedCount();
+}
+
+void NoFSProcessor::CopyForwards(FSProcessor& source) {
+  const uint64_t unit_size = sectors_per_unit_ * sector_size_;
+  const uint64_t units = file_system_sectors_ / sectors_per_unit_;
+  const uint64_t units_at_once = std::max<uint64_t>(1, kBufferSize / unit_size);
+  BlockWriter writer(*this, source.drive(), units_at_once * unit_size);
+  for (uint64_t unit = 0; unit < units;) {
+    const uint64_t count = std::min(units_at_once, units - unit);
+    const std::span<uint8_t> buffer = writer.NextBuffer();
+
+    const uint64_t from = unit * source_sectors_per_unit_;
+    const uint64_t wanted = count * source_sectors_per_unit_;
+    const uint64_t stored = std::min(wanted, carried_.file_system_sectors - from);
+    source.ReadSectors(from, stored, buffer.data());
+    // The source may end within the last unit.
+    const uint64_t missing = (wanted - stored) * carried_.sector_size;
+    std::memset(buffer.data() + stored * carried_.sector_size, 0, missing);
+
+    const uint64_t to = unit * sectors_per_unit_;
+    FixBootSectorsIn(buffer.data(), to, count * sectors_per_unit_);
+    writer.WriteSectors(to, count * sectors_per_unit_);
+    unit += count;
+  }
+  writer.Finish();
+}
+
+void NoFSProcessor::CopyBackwards(FSProcessor& source) {
+  const uint64_t at_once = std::max<uint64_t>(1, kBufferSize / sector_size_);
+  AlignedBuffer buffer(at_once * sector_size_);
+  for (uint64_t end = file_system_sectors_; end > 0;) {
+    const uint64_t count = std::min(at_once, end);
+    end -= count;
+    source.ReadSectors(end, count, buffer.data());
+    FixBootSectorsIn(buffer.data(), end, count);
+    WriteSectors(end, count, buffer.data());
+    progress_.Update(written_sectors_);
+  }
+}
+
+}  // namespace resizer

@@ -1,0 +1,168 @@
+#include "fs_processors/raw/raw_processor.h"
+
+#include <algorithm>
+
+#include "fs_processors/errors.h"
+#include "kernel/aligned_buffer.h"
+#include "kernel/bytes.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint64_t RoundUpDivide(uint64_t value, uint64_t divisor) {
+  return value / divisor + (value % divisor != 0);
+}
+
+// Kinds whose boot sector has the fields that are patched: NTFS and the FAT family.
+bool HasPlaceInBootSector(FileSystemKind kind) {
+  const auto number = static_cast<uint32_t>(kind);
+  return kind == FileSystemKind::kNtfs || (number >= 12 && number <= 15);
+}
+
+// Kinds that store their sector size and do not work with another.
+bool IsBoundToSectorSize(FileSystemKind kind) {
+  return HasPlaceInBootSector(kind) || static_cast<uint32_t>(kind) == 9;
+}
+
+}  // namespace
+
+void NoFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
+  if (parameters.cluster_size >= 2) throw FormatImpossible(Here());
+  if (source) {
+    carried_ = source->GetInfo();
+    FitSource();
+  } else {
+    if (parameters.smallest_size) file_system_sectors_ = 1;
+    free_blocks_ = file_system_sectors_;
+  }
+  block_count_ = file_system_sectors_;
+  DecideOnBootSectors(parameters);
+}
+
+void NoFSProcessor::FitSource() {
+  const uint32_t source_size = carried_.sector_size;
+  if (source_size == 0) ThrowInternalError(Here(), "Internal error: sector size not specified");
+  sectors_per_unit_ = std::max(1u, source_size / sector_size_);
+  source_sectors_per_unit_ = std::max(1u, sector_size_ / source_size);
+  if (source_size * source_sectors_per_unit_ != sector_size_ * sectors_per_unit_) {
+    throw ResizeImpossible(Here());
+  }
+  const bool resized = source_size != sector_size_;
+  if ((resized && IsBoundToSectorSize(carried_.kind)) ||
+      (carried_.kind != FileSystemKind::kNone &&
+       carried_.block_size % source_sectors_per_unit_ != 0)) {
+    throw SectorSizeMismatch(Here());
+  }
+
+  const uint64_t units = RoundUpDivide(carried_.file_system_sectors, source_sectors_per_unit_);
+  if (file_system_sectors_ / sectors_per_unit_ < units) throw ResizeImpossible(Here());
+  file_system_sectors_ = units * sectors_per_unit_;
+
+  for (size_t i = 0; i < boot_record_positions_.size(); ++i) {
+    const uint64_t position = carried_.boot_record_positions[i];
+    const uint64_t offset = position - carried_.start_sector;
+    if (position != 0 && position >= carried_.start_sector &&
+        offset < carried_.file_system_sectors && offset % source_sectors_per_unit_ == 0) {
+      boot_record_positions_[i] =
+          offset / source_sectors_per_unit_ * sectors_per_unit_ + start_sector_;
+    }
+  }
+}
+
+void NoFSProcessor::DecideOnBootSectors(const ResizeParameters& parameters) {
+  fix_boot_sectors_ = !parameters.keep_geometry && HasPlaceInBootSector(carried_.kind);
+  hidden_sectors_ = static_cast<uint32_t>(start_sector_) - parameters.hidden_sector_base;
+}
+
+void NoFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
+  DecideOnBootSectors(parameters);
+  if (fix_boot_sectors_) FixBootSectorsInPlace();
+}
+
+void NoFSProcessor::FixBootSectorsInPlace() {
+  AlignedBuffer sector(sector_size_);
+  ReadSectors(0, 1, sector.data());
+  if (PatchBootSector(sector.data(), hidden_sectors_)) WriteSectors(0, 1, sector.data());
+
+  const uint64_t copy = BootSectorCopy();
+  if (copy == 0) return;
+  ReadSectors(copy, 1, sector.data());
+  if (PatchBootSector(sector.data(), static_cast<uint32_t>(start_sector_))) {
+    WriteSectors(copy, 1, sector.data());
+  } else {
+    boot_record_positions_[0] = 0;
+  }
+}
+
+void NoFSProcessor::FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count) {
+  if (!fix_boot_sectors_) return;
+  if (position == 0) PatchBootSector(sectors, hidden_sectors_);
+  const uint64_t copy = BootSectorCopy();
+  if (copy == 0 || copy < position || copy - position >= count) return;
+  if (!PatchBootSector(sectors + (copy - position) * sector_size_,
+                       static_cast<uint32_t>(start_sector_))) {
+    boot_record_positions_[0] = 0;
+  }
+}
+
+uint64_t NoFSProcessor::BootSectorCopy() const {
+  const uint64_t position = boot_record_positions_[0];
+  const bool inside = position > start_sector_ && position - start_sector_ < file_system_sectors_;
+  return inside ? position - start_sector_ : 0;
+}
+
+// Answers whether it is a boot sector at all.
+bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sectors) const {
+  if (sector_size_ < 512 || LoadLe<uint16_t>(sector + 510) != 0xaa55 ||
+      (sector[0] != 0xe9 && sector[0] != 0xeb)) {
+    return false;
+  }
+  StoreLe(sector + 24, GetGeometryWord());
+  StoreLe(sector + 28, hidden_sectors);
+  return true;
+}
+
+void NoFSProcessor::WriteMetadata() {
+  const uint64_t head = std::min(file_system_sectors_, RoundUpDivide(0x101000, sector_size_));
+  const uint64_t tail = std::min(file_system_sectors_ - head, RoundUpDivide(0x20000, sector_size_));
+  WriteZeros(0, head);
+  WriteZeros(file_system_sectors_ - tail, tail);
+}
+
+void NoFSProcessor::WriteZeros(uint64_t position, uint64_t count) {
+  const AlignedBuffer zeros(count * sector_size_);
+  WriteSectors(position, count, zeros.data());
+}
+
+PartitionInfo NoFSProcessor::GetInfo() const {
+  const PartitionInfo raw = FSProcessor::GetInfo();
+  if (carried_.kind == FileSystemKind::kNone) return raw;
+  PartitionInfo info = carried_;
+  info.drive = raw.drive;
+  info.sector_size = raw.sector_size;
+  info.start_sector = raw.start_sector;
+  info.sector_count = raw.sector_count;
+  info.boot_record_positions = raw.boot_record_positions;
+  info.cancel = raw.cancel;
+  info.file_system_sectors = raw.file_system_sectors;
+  info.total_sectors = raw.total_sectors;
+  info.block_size = uint64_t{carried_.block_size} * carried_.sector_size / sector_size_;
+  return info;
+}
+
+void NoFSProcessor::SetPartitionInfo(const PartitionInfo& info) {
+  if (info.sector_size == 0 || info.file_system_sectors == 0) {
+    ThrowInternalError(Here(), "Internal error: invalid FS NONE partition information");
+  }
+  // The figures of the file system are only carried along; here a block is a sector.
+  PartitionInfo raw = info;
+  raw.block_size = 1;
+  raw.block_count = info.file_system_sectors;
+  raw.free_blocks = 0;
+  raw.bad_blocks = 0;
+  FSProcessor::SetPartitionInfo(raw);
+  carried_ = info;
+}
+
+}  // namespace resizer

@@ -1,0 +1,55 @@
+// A partition as a run of sectors, whatever it holds.
+//
+// It copies between drives of different sector sizes too, as far as the sizes allow, and keeps one
+// thing of the contents right: a FAT or NTFS boot sector tells the drive's geometry and the
+// partition's start, so both are written anew where the partition comes to lie.
+#pragma once
+
+#include "fs_processors/fs_processor.h"
+
+namespace resizer {
+
+class NoFSProcessor : public FSProcessor {
+ public:
+  FileSystemKind GetKind() const override { return FileSystemKind::kNone; }
+  void Load() override { block_count_ = file_system_sectors_; }
+  void Analyze(uint32_t, const PartitionInfo*) override {}
+  void AnalyzeWithSnapshot() override {}
+
+  void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) override;
+  void CopyFrom(FSProcessor& source) override;
+  // Wipes the start and the end, where file systems and partition tables are looked for.
+  void WriteMetadata() override;
+  void FixupInPlace(const ResizeParameters& parameters) override;
+
+  // Describe the file system that the sectors carry, when it is known.
+  PartitionInfo GetInfo() const override;
+  void SetPartitionInfo(const PartitionInfo& info) override;
+
+  Bitmap GetUsedBlocks() override { return {}; }
+
+ private:
+  void DecideOnBootSectors(const ResizeParameters& parameters);
+  void FixBootSectorsInPlace();
+  // The same within `count` sectors that are about to be written to `position`.
+  void FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count);
+  bool PatchBootSector(uint8_t* sector, uint32_t hidden_sectors) const;
+
+  void FitSource();
+  void CopyForwards(FSProcessor& source);
+  void CopyBackwards(FSProcessor& source);
+  void WriteZeros(uint64_t position, uint64_t count);
+
+  // Where the first copy of the boot sector lies in the partition; 0 when there is none.
+  uint64_t BootSectorCopy() const;
+
+  PartitionInfo carried_;  // whose sectors these are
+  bool fix_boot_sectors_ = false;
+  uint32_t hidden_sectors_ = 0;  // for the first sector
+
+  // Sectors here and of the source that fill one unit of a copy.
+  uint64_t sectors_per_unit_ = 1;
+  uint64_t source_sectors_per_unit_ = 1;
+};
+
+}  // namespace resizer

@@ -1,0 +1,266 @@
+// Which archive a name opens among the files of a folder, and that growing it leaves all of them as
+// they were.
+#include <gtest/gtest.h>
+
+#include "file_access/windows/join_path.h"
+#include "file_access/windows/winnt_dir.h"
+#include "platform/paths.h"
+#include "tests/archive_media/multi_file/archives.h"
+#include "tests/fixtures/temp_folder.h"
+
+namespace backupmedia::testing {
+namespace {
+
+using fixtures::Access;
+using fixtures::MemoryDir;
+using fixtures::Operation;
+
+constexpr uint32_t kExists = file_errors::kAlreadyExists.code;
+
+struct Case {
+  std::string_view what;
+  FileMap files;
+  std::u16string_view name;
+  std::string_view content;
+  uint32_t result_of_adding = 0;
+  // What may go when the archive grows in the same folder.
+  std::vector<std::u16string> leftovers = {};
+};
+
+Bytes Single(uint64_t archive_id, std::string_view data) {
+  return VolumeMaker(archive_id).Next(data, true);
+}
+
+Bytes Damaged(Bytes file, size_t position) {
+  file[position] ^= 1;
+  return file;
+}
+
+std::vector<Case> Cases() {
+  VolumeMaker a(1);
+  const Bytes a1 = a.Next("one.", true);
+  const Bytes a2 = a.Next("two.", false);
+  const Bytes a3 = a.Next("three.", true);
+  const Bytes a4 = a.Unfinished("unfinished");
+  const Bytes other1 = Single(2, "other");
+  const Bytes other2 = Single(3, "stranger");
+  VolumeMaker b(4);
+  const Bytes b1 = b.Next("-", false);
+  const Bytes b2 = b.Next("2", true);
+
+  return {
+      {"named by any of its volumes: the first",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a.ext",
+       "one.two.three."},
+      {"... the last",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a3.ext",
+       "one.two.three."},
+      {"... an inner one",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a2.ext",
+       "one.two.three."},
+      {"the first volume has its number, too",
+       {{u"a1.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a1.ext",
+       "one.two.three."},
+      {"... and is named without it",
+       {{u"a1.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a.ext",
+       "one.two.three."},
+      {"a number that belongs to the name", {{u"a1.ext", a1}}, u"a1.ext", "one."},
+
+      {"three backups whose names look like one archive",
+       {{u"b.ext", other1}, {u"b1.ext", a1}, {u"b2.ext", other2}},
+       u"b1.ext",
+       "one."},
+      {"the next name is taken by another backup",
+       {{u"a.ext", a1}, {u"a2.ext", other1}},
+       u"a.ext",
+       "one.",
+       kExists},
+      {"... by the second volume of another backup",
+       {{u"a.ext", a1}, {u"a2.ext", b2}},
+       u"a.ext",
+       "one.",
+       kExists},
+      {"another backup has a higher number",
+       {{u"a.ext", a1}, {u"a7.ext", other1}, {u"a8.ext", b2}},
+       u"a.ext",
+       "one."},
+      {"a renamed copy of a newer volume",
+       {{u"a.ext", a1}, {u"a-copy.ext", a3}, {u"a9.ext", a3}},
+       u"a.ext",
+       "one."},
+      {"an append that was never finished",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}, {u"a4.ext", a4}},
+       u"a.ext",
+       "one.two.three.",
+       0,
+       {u"a4.ext"}},
+      {"the last volume of a continued archive lies elsewhere",
+       {{u"a.ext", a1}, {u"a2.ext", a2}},
+       u"a.ext",
+       "one.",
+       kExists},
+      {"an empty file has the next name",
+       {{u"a.ext", a1}, {u"a2.ext", {}}},
+       u"a.ext",
+       "one.",
+       0,
+       {u"a2.ext"}},
+
+      {"the newest volume's table is damaged",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Damaged(a3, a3.size() - 10)}},
+       u"a.ext",
+       "error 4000d"},
+      {"the newest volume's header is damaged",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Damaged(a3, 20)}},
+       u"a.ext",
+       "error 4000d"},
+      {"the volume before an unfinished one is missing",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a4.ext", a4}},
+       u"a.ext",
+       "error 40011"},
+      {"the last volume is missing", {{u"b.ext", b1}}, u"b.ext", "error 40012"},
+      {"no volume at all", {{u"other.ext", a1}}, u"a.ext", "error 40011"},
+      {"no archive", {{u"a.ext", Bytes(100, 'x')}}, u"a.ext", "error 4000d"},
+  };
+}
+
+void GrowInItsFolder(const Case& c) {
+  MemoryDir folder;
+  folder.Restore(c.files);
+  EXPECT_EQ(Content(folder, c.name), c.content);
+  EXPECT_EQ(folder.Files(), c.files) << "opening changed something";
+  if (c.content.starts_with("error")) return;
+
+  Common::Error error;
+  auto archive = Open(folder, c.name, error);
+  EXPECT_EQ(Add(*archive, "new"), c.result_of_adding);
+  archive.reset();
+  const std::string grown = std::string(c.content) + (c.result_of_adding ? "" : "new");
+  EXPECT_EQ(Content(folder, c.name), grown);
+  for (const auto& [name, bytes] : c.files) {
+    if (std::ranges::count(c.leftovers, name) > 0) continue;
+    EXPECT_EQ(folder.Bytes(name), bytes);
+  }
+}
+
+std::u16string FolderPath(const std::filesystem::path& path) {
+  return JoinPath(u"", platform::PathFromLinux(path.native())).value();
+}
+
+// As a mount folder does it. Leftovers stay, too.
+void GrowInAnotherFolder(const Case& c) {
+  MemoryDir archive_folder;
+  archive_folder.Restore(c.files);
+  MemoryDir mount_folder;
+  const auto folders = Unite(mount_folder, archive_folder);
+
+  EXPECT_EQ(Content(*folders, c.name), c.content);
+  if (!c.content.starts_with("error")) {
+    Common::Error error;
+    auto archive = Open(*folders, c.name, error);
+    ASSERT_TRUE(archive);
+    EXPECT_EQ(Add(*archive, "new"), c.result_of_adding);
+    archive.reset();
+    const std::string grown = std::string(c.content) + (c.result_of_adding ? "" : "new");
+    EXPECT_EQ(Content(*folders, c.name), grown);
+    EXPECT_EQ(mount_folder.Files().size(), c.result_of_adding ? 0u : 1u);
+  }
+  EXPECT_EQ(archive_folder.Files(), c.files);
+}
+
+TEST(ArchiveFolder, GrowsWithoutChangingTheFilesThatItHeld) {
+  for (const Case& c : Cases()) {
+    SCOPED_TRACE(c.what);
+    GrowInItsFolder(c);
+    GrowInAnotherFolder(c);
+  }
+}
+
+// A mount folder that served before: another archive of the same name, or this one in a state from
+// which it went on differently.
+TEST(ArchiveFolder, OldFilesInAMountFolderHideNoVolumes) {
+  VolumeMaker a(1);
+  const Bytes a1 = a.Next("one.", true);
+  VolumeMaker same = a;
+  VolumeMaker other(2);
+  other.Next("-", true);
+  for (const Bytes& old : {other.Next("other", true), same.Next("mounted", true)}) {
+    MemoryDir mount_folder;
+    mount_folder.Put(u"a2.ext", old);
+    MemoryDir archive_folder;
+    archive_folder.Put(u"a.ext", a1);
+    archive_folder.Put(u"a2.ext", VolumeMaker(a).Next("two.", true));
+    const auto folders = Unite(mount_folder, archive_folder);
+
+    EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.");
+    Common::Error error;
+    auto archive = Open(*folders, u"a2.ext", error);
+    EXPECT_EQ(Add(*archive, "three."), 0u);
+    archive.reset();
+    EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.three.");
+    EXPECT_EQ(mount_folder.Bytes(u"a2.ext"), old);
+    EXPECT_EQ(mount_folder.Files().size(), 2u);
+  }
+}
+
+TEST(ArchiveFolder, AnUnreadableNewestVolumeIsNotPassedOver) {
+  MemoryDir folder;
+  VolumeMaker a(1);
+  folder.Put(u"a.ext", a.Next("one.", true));
+  folder.Put(u"a2.ext", a.Next("two.", true));
+  for (const Operation operation : {Operation::kOpen, Operation::kRead, Operation::kList}) {
+    folder.disk().fail = [&](const Access& access) {
+      const bool fails = access.operation == operation && access.name.ends_with(u"a2.ext");
+      return fails ? Common::Error(Here(), file_errors::kReadFailed) : Common::Error();
+    };
+    EXPECT_EQ(Content(folder, u"a.ext"), "error 40001");
+  }
+}
+
+// Two hosts open the archive in the same state; the first one to finish has won.
+TEST(ArchiveFolder, AVolumeThatSomebodyFinishedMeanwhileStays) {
+  MemoryDir folder;
+  folder.Put(u"a.ext", VolumeMaker(1).Next("one.", true));
+  Common::Error error;
+  auto first = Open(folder, u"a.ext", error);
+  auto second = Open(folder, u"a.ext", error);
+  EXPECT_EQ(Add(*first, "first"), 0u);
+  EXPECT_EQ(Add(*second, "second"), file_errors::kLockFailed.code);
+  first.reset();
+  EXPECT_EQ(Add(*second, "second"), kExists);
+  second.reset();
+  EXPECT_EQ(Content(folder, u"a.ext"), "one.first");
+}
+
+// With real files, named by an absolute path.
+TEST(ArchiveFolder, GrowsOnDisk) {
+  const fixtures::TempFolder root;
+  VolumeMaker a(1);
+  const Bytes first = a.Next("one.", true);
+  root.Write("mount/other", {});
+  root.Write("archive/a.ext", first);
+  winnt_dir mount_folder(FolderPath(root.path() / "mount"));
+  winnt_dir archive_folder(FolderPath(root.path() / "archive"));
+  const auto folders = Unite(mount_folder, archive_folder);
+  const std::u16string name = *archive_folder.path() + u"a.ext";
+
+  Common::Error error;
+  auto archive = Open(*folders, name, error);
+  ASSERT_TRUE(archive) << std::hex << error.Code();
+  EXPECT_EQ(Add(*archive, "two."), 0u);
+  EXPECT_EQ(Add(*archive, "three."), 0u);
+  EXPECT_EQ(Content(*folders, name), "error 40017");  // while it is open for writing
+  archive.reset();
+  EXPECT_EQ(Content(*folders, name), "one.two.three.");
+  EXPECT_EQ(root.Read("archive/a.ext"), first);
+  const std::filesystem::directory_iterator files(root.path() / "mount");
+  EXPECT_EQ(std::distance(begin(files), end(files)), 3);
+}
+
+}  // namespace
+}  // namespace backupmedia::testing

@@ -1,0 +1,132 @@
+// Growing an archive fails at every possible place in turn. Each time the files that existed are
+// untouched, and the archive is either the old one or the complete new one.
+#include <gtest/gtest.h>
+
+#include "file_access/control_requests.h"
+#include "tests/archive_media/multi_file/archives.h"
+
+namespace backupmedia::testing {
+namespace {
+
+using fixtures::Access;
+using fixtures::MemoryDir;
+using fixtures::Operation;
+
+constexpr int64_t kSmallVolumes = 1100;
+
+struct Start {
+  FileMap files;
+  std::string content;
+  bool has_reserved_data = false;
+};
+
+Start FinishedArchive() {
+  VolumeMaker maker(1);
+  return {{{u"a.ext", maker.Next("one.", false)}, {u"a2.ext", maker.Next("two.", true)}},
+          "one.two."};
+}
+
+Start ArchiveWithReservedData() {
+  MemoryDir folder;
+  folder.Restore(FinishedArchive().files);
+  Common::Error error;
+  auto archive = Open(folder, u"a.ext", error);
+  PreserveRequest preserve;
+  archive->control(preserve);
+  archive->seek_end(0);
+  WriteExact(*archive, "kept.", 5);
+  const Bytes data = Text("reserved.");
+  ReservedDataRequest reserve;
+  reserve.data = data;
+  archive->control(reserve);
+  archive.reset();
+  return {folder.Files(), "one.two.kept.reserved.", true};
+}
+
+// Opens the archive and adds enough data for several volumes.
+bool Grow(rio_dir& folder, const std::string& data) {
+  Common::Error error;
+  const auto archive = Open(folder, u"a.ext", error, kSmallVolumes);
+  return archive && Add(*archive, data) == 0;
+}
+
+void ExpectOldVolumes(const Start& start, MemoryDir& folder) {
+  const FileMap files = folder.Files();
+  for (const auto& [name, bytes] : start.files) {
+    if (name.find(u'$') != name.npos && !files.contains(name)) continue;  // taken up
+    ASSERT_TRUE(files.contains(name));
+    ASSERT_EQ(files.at(name), bytes);
+  }
+}
+
+// Lets the run fail in ever later places until it succeeds. `prepare` gets the number of the place.
+void FailEverywhere(const Start& start, bool with_mount_folder,
+                    const std::function<void(fixtures::DiskState&, uint64_t place)>& prepare) {
+  const std::string data(1300, 'n');
+  bool succeeded = false;
+  for (uint64_t place = 0; !succeeded; ++place) {
+    ASSERT_LT(place, 10'000u);
+    SCOPED_TRACE(place);
+    MemoryDir archive_folder;
+    archive_folder.Restore(start.files);
+    MemoryDir mount_folder;
+    const auto both = Unite(mount_folder, archive_folder);
+    rio_dir& folder = with_mount_folder ? static_cast<rio_dir&>(*both) : archive_folder;
+    fixtures::DiskState& disk = with_mount_folder ? mount_folder.disk() : archive_folder.disk();
+
+    prepare(disk, place);
+    succeeded = Grow(folder, data);
+    disk.fail = nullptr;
+    disk.budget = ~uint64_t{0};
+
+    if (with_mount_folder) {
+      ASSERT_EQ(archive_folder.Files(), start.files);
+    } else {
+      ExpectOldVolumes(start, archive_folder);
+    }
+    const size_t file_count = archive_folder.Files().size() + mount_folder.Files().size();
+    const std::string content = Content(folder, u"a.ext");
+    const std::string grown = start.content + data;
+    if (succeeded || content.size() == grown.size()) {
+      ASSERT_EQ(content, grown);
+    } else {
+      ASSERT_EQ(content, start.content);
+      // Volumes that were never finished go. Reserved data may have become a volume before.
+      ASSERT_TRUE(start.has_reserved_data || file_count == start.files.size());
+    }
+  }
+}
+
+// At each write: nothing of it fits, or a part, or all but one byte.
+void RunOutOfSpace(fixtures::DiskState& disk, uint64_t place) {
+  disk.fail = [&disk, place, writes = uint64_t{0}](const Access& access) mutable {
+    if (access.operation == Operation::kWrite && writes++ == place / 3) {
+      const uint64_t budgets[] = {0, access.count / 2, access.count - 1};
+      disk.budget = budgets[place % 3];
+    }
+    return Common::Error();
+  };
+}
+
+void FailOnce(fixtures::DiskState& disk, uint64_t place) {
+  disk.fail = [left = place](const Access&) mutable {
+    return left-- == 0 ? Common::Error(Here(), file_errors::kWriteFailed) : Common::Error();
+  };
+}
+
+TEST(InterruptedGrowth, KeepsTheOldStateWhenTheDiskIsFull) {
+  for (const bool with_mount_folder : {false, true}) {
+    FailEverywhere(FinishedArchive(), with_mount_folder, RunOutOfSpace);
+    FailEverywhere(ArchiveWithReservedData(), with_mount_folder, RunOutOfSpace);
+  }
+}
+
+TEST(InterruptedGrowth, KeepsTheOldStateWhenAnAccessFails) {
+  for (const bool with_mount_folder : {false, true}) {
+    FailEverywhere(FinishedArchive(), with_mount_folder, FailOnce);
+    FailEverywhere(ArchiveWithReservedData(), with_mount_folder, FailOnce);
+  }
+}
+
+}  // namespace
+}  // namespace backupmedia::testing
