@@ -60,16 +60,19 @@ void FSProcessor::SetPartitionInfo(const PartitionInfo& info) {
       !drive_ || (info.sector_size == sector_size_ && info.file_system_sectors <= extent_sectors_);
   if (info.sector_size == 0 || info.file_system_sectors == 0 ||
       info.file_system_sectors > info.sector_count || !fits_placement || info.block_size == 0 ||
-      info.block_count == 0 || info.bad_blocks > info.block_count ||
-      info.free_blocks > info.block_count - info.bad_blocks) {
+      info.block_count == 0) {
     ThrowInternalError(Here(), "Internal error: invalid generic partition information");
   }
   sector_size_ = info.sector_size;
   file_system_sectors_ = info.file_system_sectors;
   block_size_ = info.block_size;
   block_count_ = info.block_count;
-  free_blocks_ = info.free_blocks;
-  bad_blocks_ = info.bad_blocks;
+  // Nothing that is done with a record alone needs these two, so an archive whose figures
+  // contradict each other can still be mounted. They count as unknown then.
+  const bool counts_fit =
+      info.bad_blocks <= info.block_count && info.free_blocks <= info.block_count - info.bad_blocks;
+  free_blocks_ = counts_fit ? info.free_blocks : 0;
+  bad_blocks_ = counts_fit ? info.bad_blocks : 0;
   analysis_flags_ = info.analysis_flags;
   file_count_ = info.file_count;
   directory_count_ = info.directory_count;

@@ -1,0 +1,106 @@
+// The superblock: what an ext file system is, in 1024 bytes. Copies of it lie at the start of some
+// block groups.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "fs_processors/ext/format/fields.h"
+
+namespace ext {
+
+namespace superblock {
+
+inline constexpr uint16_t kMagicValue = 0xef53;
+
+inline constexpr Field<uint32_t> kInodeCount{0};
+inline constexpr SplitField<uint32_t, uint32_t> kBlockCount{{4}, {336}};
+inline constexpr SplitField<uint32_t, uint32_t> kReservedBlocks{{8}, {340}};
+inline constexpr SplitField<uint32_t, uint32_t> kFreeBlocks{{12}, {344}};
+inline constexpr Field<uint32_t> kFreeInodes{16};
+inline constexpr Field<uint32_t> kFirstDataBlock{20};
+inline constexpr Field<uint32_t> kLogBlockSize{24};    // 0: 1024 bytes
+inline constexpr Field<uint32_t> kLogClusterSize{28};  // the same
+inline constexpr Field<uint32_t> kBlocksPerGroup{32};
+inline constexpr Field<uint32_t> kClustersPerGroup{36};
+inline constexpr Field<uint32_t> kInodesPerGroup{40};
+inline constexpr Field<uint16_t> kMagic{56};
+inline constexpr Field<uint32_t> kCreatorOs{72};
+inline constexpr Field<uint32_t> kRevision{76};
+inline constexpr Field<uint32_t> kFirstInode{84};  // since revision 1
+inline constexpr Field<uint16_t> kInodeSize{88};   // since revision 1
+inline constexpr Field<uint16_t> kGroupOfThisCopy{90};
+inline constexpr Field<uint32_t> kCompatibleFeatures{92};
+inline constexpr Field<uint32_t> kIncompatibleFeatures{96};
+inline constexpr Field<uint32_t> kReadOnlyFeatures{100};
+inline constexpr size_t kIdentifier = 104;  // 16 bytes
+inline constexpr size_t kVolumeName = 120;  // 16 bytes, UTF-8
+inline constexpr Field<uint16_t> kReservedDescriptorBlocks{206};
+inline constexpr Field<uint32_t> kJournalInode{224};
+inline constexpr Field<uint32_t> kJournalDevice{228};
+inline constexpr Field<uint32_t> kFirstOrphan{232};
+inline constexpr size_t kHashSeed = 236;  // 16 bytes
+inline constexpr Field<uint8_t> kHashVersion{252};
+inline constexpr Field<uint16_t> kDescriptorSize{254};  // with k64Bit
+inline constexpr Field<uint32_t> kFirstMetaGroup{260};  // with kMetaGroups
+inline constexpr Field<uint16_t> kLeastExtraInodeSize{348};
+inline constexpr Field<uint16_t> kWantedExtraInodeSize{350};
+inline constexpr Field<uint32_t> kFlags{352};
+inline constexpr Field<uint8_t> kLogGroupsPerFlex{372};  // with kFlexibleGroups
+
+}  // namespace superblock
+
+struct Feature {
+  Field<uint32_t> word;
+  uint32_t bit;
+};
+
+inline constexpr Feature kDirectoryPreallocation{superblock::kCompatibleFeatures, 0x1};
+inline constexpr Feature kJournal{superblock::kCompatibleFeatures, 0x4};
+inline constexpr Feature kExtendedAttributes{superblock::kCompatibleFeatures, 0x8};
+inline constexpr Feature kResizeInode{superblock::kCompatibleFeatures, 0x10};
+inline constexpr Feature kDirectoryIndex{superblock::kCompatibleFeatures, 0x20};
+
+inline constexpr Feature kFileTypes{superblock::kIncompatibleFeatures, 0x2};
+inline constexpr Feature kNeedsRecovery{superblock::kIncompatibleFeatures, 0x4};
+inline constexpr Feature kMetaGroups{superblock::kIncompatibleFeatures, 0x10};
+inline constexpr Feature kExtents{superblock::kIncompatibleFeatures, 0x40};
+inline constexpr Feature k64Bit{superblock::kIncompatibleFeatures, 0x80};
+inline constexpr Feature kFlexibleGroups{superblock::kIncompatibleFeatures, 0x200};
+
+inline constexpr Feature kSparseCopies{superblock::kReadOnlyFeatures, 0x1};
+inline constexpr Feature kLargeFiles{superblock::kReadOnlyFeatures, 0x2};
+inline constexpr Feature kHugeFiles{superblock::kReadOnlyFeatures, 0x8};
+inline constexpr Feature kDescriptorChecksums{superblock::kReadOnlyFeatures, 0x10};
+inline constexpr Feature kManySubdirectories{superblock::kReadOnlyFeatures, 0x20};
+inline constexpr Feature kExtraInodeSize{superblock::kReadOnlyFeatures, 0x40};
+
+struct Superblock {
+  static constexpr size_t kSize = 1024;
+  static constexpr uint64_t kPosition = 1024;  // byte of the partition
+
+  std::array<uint8_t, kSize> bytes{};
+
+  template <typename T>
+  T Get(Field<T> field) const {
+    return field.Get(bytes.data());
+  }
+  template <typename Low, typename High>
+  uint64_t Get(SplitField<Low, High> field) const {
+    return field.Get(bytes.data(), Has(k64Bit));
+  }
+  std::span<const uint8_t, 16> Identifier() const {
+    return std::span(bytes).subspan<superblock::kIdentifier, 16>();
+  }
+  std::span<const uint8_t, 16> VolumeName() const {
+    return std::span(bytes).subspan<superblock::kVolumeName, 16>();
+  }
+  std::span<uint8_t, 16> VolumeName() {
+    return std::span(bytes).subspan<superblock::kVolumeName, 16>();
+  }
+  bool Has(Feature feature) const { return (Get(feature.word) & feature.bit) != 0; }
+};
+
+}  // namespace ext

@@ -1,0 +1,52 @@
+// The file-allocation table in memory: which clusters are used, and how they are chained.
+//
+// Clusters count from 0. A used cluster also has a rank, the number of used clusters before it, and
+// the links are a list by rank: so a table takes room for what is used only.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs_processors/bitmap.h"
+#include "fs_processors/fat/fat_layout.h"
+#include "fs_processors/fs_processor.h"
+
+namespace resizer {
+
+class FatTable {
+ public:
+  // What a used cluster is linked to: one of these, or kFirstLink plus the rank of the next cluster
+  // of its chain.
+  static constexpr uint32_t kInvalid = 0;  // a cluster that is free or does not exist
+  static constexpr uint32_t kBad = 1;
+  static constexpr uint32_t kEnd = 2;
+  static constexpr uint32_t kFirstLink = 3;
+
+  FatTable() = default;
+  FatTable(const FatTable&) = delete;
+  FatTable& operator=(const FatTable&) = delete;
+
+  // Reads the active copy, whose layout a boot sector gave. The answer is what was found wrong, in
+  // bits of PartitionInfo::analysis_flags. With `compare`, other copies that should be equal are
+  // read as well.
+  uint32_t Read(FSProcessor& partition, const FatLayout& layout, bool compare);
+
+  // Writes the whole of a copy anew. Invalid links are written as bad clusters.
+  void Write(FSProcessor& partition, const FatLayout& layout, uint8_t copy) const;
+
+  const Bitmap& used_clusters() const { return used_; }
+  const IndexedBitmap& ranks() const { return ranks_; }
+  std::vector<uint32_t>& links() { return links_; }
+
+ private:
+  bool IsEqual(FSProcessor& partition, const FatLayout& layout, uint8_t copy,
+               uint32_t& findings) const;
+  void LinkByRank();
+  uint32_t EntryOf(uint32_t link, uint32_t end_mark) const;
+
+  Bitmap used_;
+  IndexedBitmap ranks_;
+  std::vector<uint32_t> links_;
+};
+
+}  // namespace resizer

@@ -1,0 +1,114 @@
+#include "image_engine/streams/sequential_image_stream.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "fs_processors/errors.h"
+#include "image_engine/image_io.h"
+#include "image_engine/packed_chunk.h"
+#include "image_engine/range_set.h"
+
+namespace resizer {
+
+SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndexBlock index,
+                                             uint64_t sector_count, DeduplicationResolver* resolver)
+    : image_(image),
+      map_(LoadSequentialChunkMap(std::move(index))),
+      resolver_(resolver),
+      decompressor_(CreateDecompressor(map_.compression)),
+      reference_bytes_((uint64_t{map_.geometry.sectors_per_chunk()} + 7) / 8),
+      largest_record_(map_.geometry.bitmap_bytes() + reference_bytes_ +
+                      decompressor_->MaxOutputSize(map_.geometry.chunk_bytes())),
+      record_(std::make_unique_for_overwrite<uint8_t[]>(largest_record_)),
+      data_(std::make_unique_for_overwrite<uint8_t[]>(map_.geometry.chunk_bytes() +
+                                                      reference_bytes_)) {
+  SetLayout(map_.geometry, sector_count);
+}
+
+void SequentialImageStream::Io(Common::Error& status, Fdisk::IoOperation operation,
+                               uint64_t position, void* buffer, uint64_t count) {
+  status = CatchErrors([&] {
+    if (operation != Fdisk::IoOperation::kRead) {
+      ThrowInternalError(Here(), "Internal error: attempt to write to SequentialImageStream");
+    }
+    CheckRange(position, count);
+    auto* target = static_cast<uint8_t*>(buffer);
+    ForEachChunk(position, count, [&](uint64_t chunk, uint32_t first, uint32_t sectors) {
+      const size_t bytes = size_t{sectors} * GetSectorSize();
+      const ChunkEntry entry = FindChunk(chunk);
+      if (entry.size == 0) {
+        std::memset(target, 0, bytes);
+      } else {
+        LoadChunk(chunk, entry);
+        CopyPackedSectors(map_.geometry, bitmap(), data_.get(), first, sectors, target);
+      }
+      target += bytes;
+    });
+  });
+}
+
+uint32_t SequentialImageStream::ReadStoredChunk(uint64_t chunk, std::span<uint8_t> buffer) {
+  const ChunkEntry entry = FindChunk(chunk);
+  if (entry.size == 0) {
+    std::ranges::fill(buffer.first(map_.geometry.bitmap_bytes()), uint8_t{0});
+    return map_.geometry.bitmap_bytes();
+  }
+  ReadRecord(entry, buffer.data());
+  return entry.size;
+}
+
+void SequentialImageStream::Preload() {
+  RangeSet ranges;
+  for (const ChunkEntry& entry : map_.chunks) ranges.Insert(entry.position, entry.size);
+  PreloadRanges(image_, ranges);
+}
+
+DeduplicationResolver* SequentialImageStream::GetDeduplicationResolver() {
+  return map_.deduplicated ? resolver_ : nullptr;
+}
+
+ChunkEntry SequentialImageStream::FindChunk(uint64_t chunk) const {
+  if (chunk >= map_.chunks.size()) return {0, 0};
+  const ChunkEntry& entry = map_.chunks[chunk];
+  if (entry.size != 0 &&
+      (entry.size < map_.geometry.bitmap_bytes() || entry.size > largest_record_)) {
+    ThrowInternalError(Here(), "Internal error: invalid compressed chunk size in partition stream");
+  }
+  return entry;
+}
+
+void SequentialImageStream::ReadRecord(const ChunkEntry& entry, uint8_t* target) {
+  image_.seek_set(entry.position);
+  ReadExact(image_, target, entry.size);
+  ThrowIfReadFailed(Here(), image_);
+}
+
+void SequentialImageStream::LoadChunk(uint64_t chunk, const ChunkEntry& entry) {
+  if (chunk == current_) return;
+  current_ = kNoChunk;
+  ReadRecord(entry, record_.get());
+  const uint64_t size =
+      uint64_t{CountPresentBlocks(map_.geometry, bitmap())} * map_.geometry.block_bytes();
+  Decompress(std::span(record_.get(), entry.size).subspan(map_.geometry.bitmap_bytes()), size);
+  current_ = chunk;
+}
+
+void SequentialImageStream::Decompress(std::span<const uint8_t> compressed, uint64_t size) {
+  if (compressed.empty() && size == 0) return;  // no block is present
+  if (!map_.deduplicated) {
+    if (decompressor_->Process(compressed, {data_.get(), size}) != size) throw CorruptImage(Here());
+    return;
+  }
+  if (!resolver_) throw DedupInvalid(Here());
+  const std::span<uint8_t> room(data_.get(), size + reference_bytes_);
+  const uint64_t filled = decompressor_->Process(compressed, room);
+  std::ranges::fill(room.subspan(filled), uint8_t{0});
+  resolver_->Resolve(room, size, false);
+}
+
+std::span<const uint8_t> SequentialImageStream::bitmap() const {
+  return {record_.get(), map_.geometry.bitmap_bytes()};
+}
+
+}  // namespace resizer

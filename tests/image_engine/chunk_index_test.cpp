@@ -1,0 +1,77 @@
+#include "image_engine/chunk_index.h"
+
+#include <gtest/gtest.h>
+
+#include "image_engine/compressor.h"
+#include "kernel/errors/error.h"
+#include "tests/fixtures/hex.h"
+#include "tests/fixtures/memory_file.h"
+
+namespace resizer {
+namespace {
+
+using fixtures::FromHex;
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint32_t kCorrupt = resizer_errors::kCorruptArchive.code;
+
+template <typename Steps>
+uint32_t ThrownCode(Steps steps) {
+  try {
+    steps();
+  } catch (const Common::Error& error) {
+    return error.Code();
+  }
+  return 0;
+}
+
+Bytes Compress(uint32_t compression, const Bytes& data) {
+  const auto compressor = CreateCompressor(compression);
+  Bytes packed(compressor->MaxOutputSize(data.size()));
+  packed.resize(compressor->Process(data, packed));
+  return packed;
+}
+
+// Six chunks: distances 0x1000 / 2, 0, -0, -1, 0, 5 and sizes 0x10, 0x2345, 1, 0, 2, 3.
+const Bytes kPlanes = FromHex(
+    "00 00 01 03 00 0a  10 00 00 00 00 00  00 00 00 00 00 00  00 00 00 00 00 00 "
+    "00 00 00 00 00 00  00 00 00 00 00 00  00 00 00 00 00 00  00 00 00 00 00 00 "
+    "10 45 01 00 02 03  00 23 00 00 00 00  00 00 00 00 00 00  00 00 00 00 00 00");
+
+TEST(ChunkIndex, PositionsCountFromThePreviousEnd) {
+  for (uint32_t compression : {compression::kStored, compression::kFast}) {
+    const auto entries = DecodeChunkTable(Compress(compression, kPlanes), 6, compression);
+    const ChunkEntry expected[] = {{0x800, 0x10}, {0x810, 0x2345}, {0x2b55, 1},
+                                   {0x2b55, 0},   {0x2b55, 2},     {0x2b5c, 3}};
+    ASSERT_EQ(entries.size(), std::size(expected));
+    for (size_t i = 0; i < entries.size(); ++i) {
+      EXPECT_EQ(entries[i].position, expected[i].position) << i;
+      EXPECT_EQ(entries[i].size, expected[i].size) << i;
+    }
+  }
+}
+
+TEST(ChunkIndex, TableMustHoldTheCountedEntries) {
+  const Bytes table = Compress(compression::kFast, kPlanes);
+  for (uint64_t count :
+       {uint64_t{0}, uint64_t{5}, uint64_t{7}, uint64_t{1} << 32, ~uint64_t{0} / 12 + 7}) {
+    EXPECT_EQ(ThrownCode([&] { DecodeChunkTable(table, count, compression::kFast); }), kCorrupt)
+        << count;
+  }
+  EXPECT_EQ(ThrownCode([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
+}
+
+TEST(ChunkIndex, BlockHasAHeaderAndATable) {
+  fixtures::MemoryFile file(FromHex("ff 05 06 00 02 34 12 77 78 00 05"));
+  ChunkIndexBlock block = ReadChunkIndexBlock(file, {1, 8});
+  EXPECT_EQ(block.header.ReadNumber<uint32_t>(6), 0x1234u);
+  EXPECT_EQ(Bytes(block.table.begin(), block.table.end()), FromHex("77 78"));
+
+  EXPECT_TRUE(ReadChunkIndexBlock(file, {1, 6}).table.empty());
+  for (ImageRange range : {ImageRange{1, 0}, {1, 5}, {9, 2}, {10, 1}, {1, 20}, {~0ull, 2}}) {
+    EXPECT_EQ(ThrownCode([&] { ReadChunkIndexBlock(file, range); }), kCorrupt) << range.offset;
+  }
+}
+
+}  // namespace
+}  // namespace resizer
