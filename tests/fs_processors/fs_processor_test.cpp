@@ -108,8 +108,6 @@ TEST(FSProcessor, RefusesFiguresThatContradictEachOther) {
        [](auto& info) { info.file_system_sectors = info.sector_count = 2011; }},
       {"no block size", [](auto& info) { info.block_size = 0; }},
       {"no blocks", [](auto& info) { info.block_count = 0; }},
-      {"too many bad blocks", [](auto& info) { info.bad_blocks = 251; }},
-      {"too many free blocks", [](auto& info) { info.free_blocks = 250, info.bad_blocks = 1; }},
   };
   fixtures::RecordingDisk disk(4096);
   PlainProcessor processor;
@@ -120,6 +118,13 @@ TEST(FSProcessor, RefusesFiguresThatContradictEachOther) {
     EXPECT_THROW(processor.SetPartitionInfo(info), Common::Error) << name;
   }
   EXPECT_NO_THROW(processor.SetPartitionInfo(Partition(&disk)));
+
+  // Counts that cannot be are no reason to refuse an archive.
+  PartitionInfo miscounted = Partition(&disk);
+  miscounted.free_blocks = miscounted.block_count;
+  miscounted.bad_blocks = 1;
+  processor.SetPartitionInfo(miscounted);
+  EXPECT_EQ(processor.GetInfo().free_blocks, 0u);
 
   PartitionInfo wrapping = Partition(&disk);
   wrapping.start_sector = std::numeric_limits<uint64_t>::max() - 10;

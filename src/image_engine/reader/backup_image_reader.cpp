@@ -1,0 +1,79 @@
+#include "image_engine/reader/backup_image_reader.h"
+
+#include <utility>
+
+#include "file_access/control_requests.h"
+#include "image_engine/list_io/image_end.h"
+#include "image_engine/reader/partition_data.h"
+#include "image_engine/reader/safe_image_stream.h"
+
+namespace resizer {
+
+BackupImageReaderImp::BackupImageReaderImp(std::unique_ptr<ri_file> stream)
+    : ImageBase(std::move(stream)) {
+  if (info_.items.count() == 0 && !list_.IsEncrypted()) throw CorruptImage(Here());
+  ImageStreamInfo same_info;
+  data_size_ = ReadImageEnd(*stream_, same_info).list.offset;
+}
+
+Common::Error BackupImageReaderImp::SetEncryptionParameters(const EncryptionParameters&) {
+  return CatchErrors([] {
+    ThrowInternalError(Here(), "Internal error: ImageListReader::SetEncryptionParameters is dummy");
+  });
+}
+
+Common::Error BackupImageReaderImp::OpenPartitionDisk(
+    uint32_t item, std::unique_ptr<VirtualPartitionImage>& disk) {
+  disk.reset();
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    const auto& partition = Find<PartitionItem>(item);
+    Bitmap exclusions =
+        ReadItemBitmap(list_.stream(), partition.blocks[PartitionItem::kExclusions]);
+    std::unique_ptr<ImageStream> stream =
+        OpenImageStream(list_.stream(), blocks_, partition.blocks[PartitionItem::kChunkIndex],
+                        partition.info.file_system_sectors, resolver_);
+    disk = CreateSafeImageStream(std::move(stream), lock_, std::move(exclusions));
+  });
+}
+
+// An archive without volumes has nothing to close.
+Common::Error BackupImageReaderImp::Dismount() {
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    DismountRequest request;
+    SendOptionalRequest(Here(), *stream_, request, resizer_errors::kReadFailed);
+  });
+}
+
+// Up to the volume in which the next point in time begins. Archives that cannot be asked have
+// everything at hand.
+bool BackupImageReaderImp::Preload(uint32_t item) {
+  const Common::Error error = CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    const uint64_t start = Find<PointInTime>(item).start_offset;
+    uint64_t end = stream_->size();
+    ThrowIfReadFailed(Here(), *stream_);
+    for (uint32_t next = item + 1; next < GetItemCount(); ++next) {
+      const auto* point = info_.items.Get<PointInTime>(next);
+      if (!point) continue;
+      VolumeInfoRequest volume;
+      volume.position = static_cast<int64_t>(point->start_offset);
+      if (!SendOptionalRequest(Here(), *stream_, volume, resizer_errors::kReadFailed)) return;
+      end = volume.start;
+      break;
+    }
+    PreloadRequest preload;
+    preload.offset = static_cast<int64_t>(start);
+    preload.length = static_cast<int64_t>(end - start);
+    SendOptionalRequest(Here(), *stream_, preload, resizer_errors::kReadFailed);
+  });
+  return !error;
+}
+
+}  // namespace resizer
+
+Common::Error CreateBackupImageReader(std::unique_ptr<ri_file> stream,
+                                      std::unique_ptr<BackupImageReader>& image) {
+  return resizer::CreateImage<resizer::BackupImageReaderImp>(std::move(stream), image);
+}

@@ -1,0 +1,23 @@
+// What an image stores of a partition, opened for reading.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "fs_processors/bitmap.h"
+#include "image_engine/block_storage.h"
+#include "image_engine/image_io.h"
+#include "image_engine/image_stream.h"
+
+namespace resizer {
+
+// `chunk_index` and `sector_count` are those of the item. `image` is the image in the clear; it,
+// the blocks and the resolver, which may be null, outlive the stream.
+std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& blocks,
+                                             ImageRange chunk_index, uint64_t sector_count,
+                                             DeduplicationResolver* resolver);
+
+// Without bits when none are stored.
+Bitmap ReadItemBitmap(ri_file& image, ImageRange range);
+
+}  // namespace resizer

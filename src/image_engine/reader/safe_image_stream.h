@@ -1,0 +1,18 @@
+// A partition of an image as it is handed out.
+#pragma once
+
+#include <memory>
+
+#include "fs_processors/bitmap.h"
+#include "image_engine/image_interfaces.h"
+#include "image_engine/image_stream.h"
+#include "kernel/sync/critical_section.h"
+
+namespace resizer {
+
+// Every access holds `lock`, which all partitions of an image share, as they share its stream.
+std::unique_ptr<VirtualPartitionImage> CreateSafeImageStream(std::unique_ptr<ImageStream> stream,
+                                                             CriticalSection& lock,
+                                                             Bitmap exclusions);
+
+}  // namespace resizer
