@@ -1,0 +1,81 @@
+#include <algorithm>
+
+#include "file_access/control_requests.h"
+#include "image_engine/mounter/backup_image_mounter.h"
+
+namespace resizer {
+
+namespace {
+
+// The next point in time, or the list's end.
+uint32_t FindEnd(const ImageList& items, uint32_t point) {
+  uint32_t end = point + 1;
+  while (end < items.count() && !items.Get<PointInTime>(end)) ++end;
+  return end;
+}
+
+// Whether a later partition is made from one of those between `point` and `end`.
+bool IsBuiltUpon(const ImageList& items, uint32_t point, uint32_t end) {
+  for (uint32_t item = end; item < items.count(); ++item) {
+    const auto* partition = items.Get<PartitionItem>(item);
+    if (!partition) continue;
+    const uint32_t source = partition->descriptor.source_item;
+    if (source > point && source < end) return true;
+  }
+  return false;
+}
+
+// What was written for a point in time alone. Nothing when others claim a part of that: images
+// exist in which a point in time wrongly begins at 0.
+ImageRange FindOwnData(const ImageList& items, uint32_t point, uint32_t next, uint64_t image_end) {
+  const uint64_t start = items.Get<PointInTime>(point)->start_offset;
+  const auto* following = items.Get<PointInTime>(next);
+  const uint64_t end = following ? std::min(following->start_offset, image_end) : image_end;
+  if (start >= end) return {};
+  for (uint32_t item = 0; item < items.count(); ++item) {
+    const auto* other = items.Get<PointInTime>(item);
+    if (!other || item == point) continue;
+    if (item < point ? other->start_offset >= start : other->start_offset < end) return {};
+  }
+  return {start, end - start};
+}
+
+}  // namespace
+
+Common::Error BackupImageMounterImp::DeletePit(uint32_t item) {
+  return Change([&] {
+    if (!info_.items.Get<PointInTime>(item) || item == addition().point) {
+      ThrowInternalError(Here(), "Internal error: Received point doesn't exist or isn't PIT");
+    }
+    const uint32_t end = FindEnd(info_.items, item);
+    if (IsBuiltUpon(info_.items, item, end) || addition().copies.HasAnyOf(item, end)) {
+      ThrowInternalError(Here(),
+                         "Internal error: Received PIT can't be deleted because it is connected "
+                         "with some others");
+    }
+    const ImageRange data = FindOwnData(info_.items, item, end, addition().start_offset);
+    ImageStreamInfo next = info_;
+    for (uint32_t i = item; i < end; ++i) next.items.GetItem(i)->MarkDeleted();
+    next.free_list_start = kNoBlock;  // it may go through what is deleted
+
+    Preserve();
+    if (preserving_) {
+      StoreShadowList(next);
+    } else {
+      unused_data_.push_back(data);
+    }
+    info_ = std::move(next);
+    if (preserving_) DeleteVolumes(data);
+  });
+}
+
+// Archives delete whole volumes only; those without volumes keep everything.
+void BackupImageMounterImp::DeleteVolumes(ImageRange range) {
+  if (range.length == 0) return;
+  DeleteVolumesRequest request;
+  request.start = range.offset;
+  request.end = range.offset + range.length;
+  SendOptionalRequest(Here(), *stream_, request, resizer_errors::kWriteFailed);
+}
+
+}  // namespace resizer

@@ -1,0 +1,156 @@
+// How a partition of an image becomes one that can be written.
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "fs_processors/partition_operation.h"
+#include "image_engine/mounter/backup_image_mounter.h"
+#include "image_engine/reader/safe_image_stream.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr auto kChunkIndex = PartitionItem::kChunkIndex;
+
+// The nearest point in time in front of `index`; null when there is none.
+const PointInTime* FindPointInTime(const ImageList& items, uint32_t index) {
+  while (index-- > 0) {
+    if (const auto* point = items.Get<PointInTime>(index)) return point;
+  }
+  return nullptr;
+}
+
+ChunkGeometry ChooseGeometry(const PartitionInfo& info, uint32_t chunk_size) {
+  if (info.sector_size == 0) throw InvalidFileSystem(Here());
+  const uint32_t sectors_per_chunk = std::max(chunk_size / info.sector_size, 1u);
+  uint32_t sectors_per_block = std::max(info.block_size, 1u);
+  while (sectors_per_block > sectors_per_chunk) sectors_per_block /= 2;
+  return {info.sector_size, sectors_per_block, sectors_per_chunk / sectors_per_block, 0};
+}
+
+// The partition is what the stream holds, and nothing that was stored with it before.
+void SetStream(PartitionItem& partition, const RandomAccessStream& stream) {
+  partition.blocks = {};
+  partition.blocks[kChunkIndex] = stream.header_range();
+  partition.info.valid = false;
+}
+
+// A mounted file system finds itself sound, whatever state the backup met it in.
+void RepairFileSystem(const PartitionInfo& info, RandomAccessStream& stream) {
+  PartitionInfo place = info;
+  place.drive = &stream;
+  place.start_sector = 0;
+  place.sector_count = SectorCount(stream);
+  ResizeParameters parameters;
+  parameters.kind = info.kind;
+  parameters.keep_geometry = true;
+  FixupPartition(place, parameters);
+
+  Common::Error status;
+  stream.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+  if (status) throw status;
+}
+
+}  // namespace
+
+Common::Error BackupImageMounterImp::OpenPartitionDisk(
+    uint32_t item, std::unique_ptr<VirtualPartitionImage>& disk) {
+  disk.reset();
+  return Change([&] {
+    std::unique_ptr<RandomAccessStream> stream = PreparePartition(item);
+    if (preserving_) StoreShadowList(info_);
+    disk = CreateSafeImageStream(std::move(stream), lock_, {});
+  });
+}
+
+std::unique_ptr<RandomAccessStream> BackupImageMounterImp::PreparePartition(uint32_t item) {
+  Find<PartitionItem>(item);
+  if (parameters_.resume) ResumePointInTime(item);
+  Preserve();
+  PrepareBlocks();
+  changed_ = true;  // also by what a failure leaves behind the image's end
+
+  const std::optional<uint32_t> point = addition().point;
+  if (point && item > *point) {
+    auto& partition = *info_.items.Get<PartitionItem>(item);
+    return partition.blocks[kChunkIndex].length == 0 ? Create(partition) : Resume(partition);
+  }
+  const PartitionItem* copy = addition().copies.Find(item);
+  const bool is_prepared =
+      copy && copy->blocks[kChunkIndex] != Find<PartitionItem>(item).blocks[kChunkIndex];
+  return is_prepared ? Resume(*copy) : TakeOver(item);
+}
+
+// Goes on in the point in time that an earlier mounter left at the end of the list.
+void BackupImageMounterImp::ResumePointInTime(uint32_t item) {
+  uint32_t newest = info_.items.count();
+  while (newest > 0 && !info_.items.Get<PointInTime>(newest)) --newest;
+  const auto* point = info_.items.Get<PointInTime>(newest);
+  if (!point || point->type != PointInTime::kMounted || item < newest) {
+    throw InvalidFileSystem(Here());
+  }
+  addition().point = newest;
+}
+
+void BackupImageMounterImp::PrepareBlocks() {
+  if (info_.block_size == 0) {
+    info_.block_size = std::clamp(std::bit_floor(parameters_.block_size), Parameters().block_size,
+                                  kLargestBlockSize);
+    blocks_.SetBlockSize(info_.block_size);
+  }
+  if (addition().free_blocks) return;
+  addition().free_blocks.emplace(blocks_,
+                                 parameters_.reset_free_blocks ? kNoBlock : info_.free_list_start);
+}
+
+// --- The ways to a partition that can be written -------------------------------------------------
+
+RandomAccessStream::Source BackupImageMounterImp::SourceOf(const PartitionItem& partition) {
+  return {input(), blocks_, partition.info.file_system_sectors};
+}
+
+RandomAccessStream::Writing BackupImageMounterImp::Writing() {
+  return {*addition().free_blocks, writer_,     *stream_,
+          parameters_.compression, preserving_, &addition().sizes};
+}
+
+// From an older point in time. Nothing of it is in the list before the partition is sound.
+std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t item) {
+  const auto& original = Find<PartitionItem>(item);
+  ChunkIndexBlock index = ReadChunkIndexBlock(input(), original.blocks[kChunkIndex]);
+  std::unique_ptr<RandomAccessStream> stream;
+  if (index.header.Find(kRandomAccessRecord)) {
+    stream = RandomAccessStream::Reopen(SourceOf(original), index.header, Writing());
+  } else {
+    if (original.blocks[PartitionItem::kExclusions].length != 0) {
+      throw Common::Error(Here(), file_errors::kNotSupported.code,
+                          "Partitions that were stored without some of their files cannot be "
+                          "prepared for writing.");
+    }
+    stream = RandomAccessStream::Import(SourceOf(original), index, Writing());
+    if (!original.descriptor.sector_by_sector) RepairFileSystem(original.info, *stream);
+  }
+
+  const PointInTime* source = FindPointInTime(info_.items, item);
+  StartPointInTime(source ? source->cumulative_data_size : 0);
+  SetStream(addition().copies.Copy(info_.items, item), *stream);
+  return stream;
+}
+
+// For one that was added to the list.
+std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Create(PartitionItem& partition) {
+  auto stream = RandomAccessStream::Create(
+      SourceOf(partition), ChooseGeometry(partition.info, parameters_.chunk_size), Writing());
+  SetStream(partition, *stream);
+  return stream;
+}
+
+// For one that this point in time has already.
+std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Resume(const PartitionItem& partition) {
+  ChunkIndexBlock index = ReadChunkIndexBlock(input(), partition.blocks[kChunkIndex]);
+  if (!index.header.Find(kRandomAccessRecord)) throw InvalidFileSystem(Here());
+  return RandomAccessStream::Resume(SourceOf(partition), index.header, Writing());
+}
+
+}  // namespace resizer
