@@ -1,0 +1,105 @@
+#include "image_engine/random_access/random_access_header.h"
+
+#include <algorithm>
+
+#include "fs_processors/errors.h"
+#include "image_engine/blocks/slot_tree.h"
+#include "image_engine/chunk_index.h"
+#include "image_engine/compressor.h"
+#include "image_engine/random_access/chunk_store.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint16_t kSectorSize = 2;
+constexpr uint16_t kSectorsPerBlock = 3;
+constexpr uint16_t kBlocksPerChunk = 4;
+constexpr uint16_t kSectorOffset = 5;
+constexpr uint16_t kChunkCount = 6;
+constexpr uint16_t kSlotsPerChunk = 20;
+constexpr uint16_t kStoredInTheClear = 99;
+constexpr uint16_t kSectorsPerStorageBlock = 140;
+constexpr uint16_t kRoot = 156;
+constexpr uint16_t kRootCopy = 210;
+
+uint32_t ReadNumber(StoreReader& store, uint16_t id) {
+  return store.ReadNumber<uint32_t>(id).value_or(0);
+}
+
+// Room for the largest record that any compressor may write here later.
+uint64_t CountSlots(const ChunkGeometry& geometry, uint32_t block_size, uint32_t compression) {
+  const uint32_t largest = compression == compression::kFast ? compression::kZlib : compression;
+  const uint64_t record = ChunkStore::kPrefixSize + geometry.bitmap_bytes() +
+                          CreateCompressor(largest)->MaxOutputSize(geometry.chunk_bytes());
+  return std::max<uint64_t>((record + block_size - 1) / block_size, kSequentialSlots);
+}
+
+}  // namespace
+
+ChunkGeometry ReadGeometry(StoreReader& store) {
+  return {ReadNumber(store, kSectorSize), ReadNumber(store, kSectorsPerBlock),
+          ReadNumber(store, kBlocksPerChunk), ReadNumber(store, kSectorOffset)};
+}
+
+uint32_t ReadCompression(StoreReader& store, uint32_t wanted) {
+  if (store.ReadFlag(kStoredInTheClear)) return compression::kStored;
+  return wanted == compression::kStored ? compression::kZlib : wanted;
+}
+
+RandomAccessHeader ReadRandomAccessHeader(StoreReader& store, uint32_t block_size,
+                                          uint32_t wanted) {
+  store.ReadFlag(kRandomAccessRecord);
+  RandomAccessHeader header;
+  header.geometry = ReadGeometry(store);
+  header.compression = ReadCompression(store, wanted);
+  header.chunk_count = ReadNumber(store, kChunkCount);
+  header.slots_per_chunk = ReadNumber(store, kSlotsPerChunk);
+  header.root = ReadNumber(store, kRoot);
+  header.root_copy = store.ReadNumber<uint32_t>(kRootCopy).value_or(kNoBlock);
+  const uint64_t storage_block =
+      uint64_t{header.geometry.sector_size()} * ReadNumber(store, kSectorsPerStorageBlock);
+  store.CheckAllRead();
+
+  // Stored chunks tell their size in 32 bits, so no more slots than that can be of use.
+  const uint64_t most_slots = (uint64_t{1} << 32) / block_size;
+  if (storage_block != block_size || header.chunk_count == 0 ||
+      header.slots_per_chunk < kSequentialSlots || header.slots_per_chunk > most_slots) {
+    throw CorruptImage(Here());
+  }
+  return header;
+}
+
+RandomAccessHeader MakeRandomAccessHeader(const ChunkGeometry& geometry, uint64_t sector_count,
+                                          uint32_t block_size, uint32_t compression) {
+  geometry.CheckSectorCount(sector_count);
+  const uint64_t chunk_count = geometry.ChunkCount(sector_count);
+  if (block_size < geometry.sector_size()) throw CorruptImage(Here());
+  if (chunk_count > UINT32_MAX) throw LimitOf32Bit(Here());
+  RandomAccessHeader header;
+  header.geometry = geometry;
+  header.compression = compression;
+  header.chunk_count = static_cast<uint32_t>(chunk_count);
+  header.slots_per_chunk = static_cast<uint32_t>(CountSlots(geometry, block_size, compression));
+  return header;
+}
+
+std::vector<uint8_t> StoreRandomAccessHeader(const RandomAccessHeader& header,
+                                             uint32_t block_size) {
+  const ChunkGeometry& geometry = header.geometry;
+  StoreWriter store;
+  store.AddNumber(kSectorSize, geometry.sector_size());
+  store.AddNumber(kSectorsPerBlock, geometry.sectors_per_block());
+  store.AddNumber(kBlocksPerChunk, geometry.blocks_per_chunk());
+  store.AddNumber(kSectorOffset, geometry.sector_offset());
+  store.AddNumber(kChunkCount, header.chunk_count);
+  store.AddNumber(kSlotsPerChunk, header.slots_per_chunk);
+  store.AddNumber(kSectorsPerStorageBlock, block_size / geometry.sector_size());
+  if (header.compression == compression::kStored) store.AddFlag(kStoredInTheClear);
+  store.AddFlag(kRandomAccessRecord);
+  store.AddNumberForced(kRoot, header.root);
+  if (header.root_copy != kNoBlock) store.AddNumberForced(kRootCopy, header.root_copy);
+  return store.Sort();
+}
+
+}  // namespace resizer

@@ -1,0 +1,254 @@
+#include "image_engine/random_access/random_access_stream.h"
+
+#include <algorithm>
+
+#include "fs_processors/errors.h"
+#include "image_engine/blocks/slot_tree_filler.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint16_t kEntryCount = 6;
+constexpr uint16_t kUnused = 7;
+constexpr uint16_t kDeduplicated = 212;
+
+}  // namespace
+
+// --- Opening -------------------------------------------------------------------------------------
+
+RandomAccessStream::RandomAccessStream(const Source& source, const RandomAccessHeader& header,
+                                       const Writing* writing)
+    : input_(source.input),
+      storage_(source.blocks),
+      header_(header),
+      free_blocks_(writing ? &writing->free_blocks : nullptr),
+      sizes_(writing ? writing->sizes : nullptr),
+      allocator_(writing ? std::make_unique<BlockAllocator>(storage_, writing->free_blocks)
+                         : nullptr),
+      tree_(storage_, allocator_.get(), header.chunk_count, header.slots_per_chunk),
+      chunks_(input_, storage_, tree_, allocator_.get(), header),
+      compressor_(writing ? CreateCompressor(header.compression) : nullptr),
+      decompressor_(CreateDecompressor(header.compression)),
+      buffer_(header.geometry) {
+  SetLayout(header.geometry, source.sector_count);
+  if (!writing) return;
+  if (header.chunk_count != header.geometry.ChunkCount(source.sector_count)) {
+    throw CorruptImage(Here());
+  }
+  if (writing->preserve) storage_.Preserve();
+}
+
+std::unique_ptr<RandomAccessStream> RandomAccessStream::Open(const Source& source,
+                                                             StoreReader& header) {
+  const RandomAccessHeader read =
+      ReadRandomAccessHeader(header, source.blocks.block_size(), compression::kZlib);
+  std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, read, nullptr));
+  stream->tree_.Open(read.root, read.root_copy);
+  return stream;
+}
+
+std::unique_ptr<RandomAccessStream> RandomAccessStream::Reopen(const Source& source,
+                                                               StoreReader& header,
+                                                               const Writing& writing) {
+  const RandomAccessHeader read =
+      ReadRandomAccessHeader(header, source.blocks.block_size(), writing.compression);
+  std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, read, &writing));
+  stream->tree_.Open(read.root, read.root_copy);
+  stream->BeginPointInTime(writing);
+  stream->Commit();
+  return stream;
+}
+
+std::unique_ptr<RandomAccessStream> RandomAccessStream::Import(const Source& source,
+                                                               ChunkIndexBlock& index,
+                                                               const Writing& writing) {
+  if (index.header.ReadFlag(kDeduplicated)) throw DedupInvalid(Here());
+  const ChunkGeometry geometry = ReadGeometry(index.header);
+  const uint32_t compression = ReadCompression(index.header, writing.compression);
+  const uint64_t entry_count = index.header.ReadNumber<uint64_t>(kEntryCount).value_or(0);
+  index.header.Find(kUnused);
+  index.header.CheckAllRead();
+
+  const RandomAccessHeader header = MakeRandomAccessHeader(geometry, source.sector_count,
+                                                           source.blocks.block_size(), compression);
+  std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, header, &writing));
+  stream->BeginPointInTime(writing);
+  stream->ImportChunks(index, entry_count);
+  stream->Commit();
+  return stream;
+}
+
+std::unique_ptr<RandomAccessStream> RandomAccessStream::Create(const Source& source,
+                                                               const ChunkGeometry& geometry,
+                                                               const Writing& writing) {
+  const RandomAccessHeader header = MakeRandomAccessHeader(
+      geometry, source.sector_count, source.blocks.block_size(), writing.compression);
+  std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, header, &writing));
+  stream->BeginPointInTime(writing);
+  stream->Commit();
+  return stream;
+}
+
+std::unique_ptr<RandomAccessStream> RandomAccessStream::Resume(const Source& source,
+                                                               StoreReader& header,
+                                                               const Writing& writing) {
+  const RandomAccessHeader read =
+      ReadRandomAccessHeader(header, source.blocks.block_size(), writing.compression);
+  std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, read, &writing));
+  // The copy of the tree's root counts first, so it must be kept up.
+  if (read.root_copy != kNoBlock) stream->allocator_->Preserve();
+  stream->tree_.Open(read.root, read.root_copy);
+  return stream;
+}
+
+void RandomAccessStream::BeginPointInTime(const Writing& writing) {
+  if (writing.preserve) allocator_->Preserve();
+  tree_.BeginPointInTime();
+  header_.root = tree_.root();
+  header_.root_copy = tree_.root_copy();
+  std::vector<uint8_t> header = StoreRandomAccessHeader(header_, storage_.block_size());
+  header.insert(header.begin(), static_cast<uint8_t>(header.size()));
+
+  ImageFileWriter& writer = writing.writer;
+  writer.BeginAppend(writing.output);
+  writer.OpenSegment();
+  header_range_ = {writer.position(), header.size()};
+  writer.Write(header, DataClass::kMetadata);
+  writer.CloseSegment();
+  writer.PadToMultiple(storage_.block_size());
+}
+
+void RandomAccessStream::ImportChunks(const ChunkIndexBlock& index, uint64_t entry_count) {
+  if (index.table.empty()) throw CorruptImage(Here());
+  const std::vector<ChunkEntry> entries =
+      DecodeChunkTable(index.table, entry_count, header_.compression);
+  SlotTreeFiller slots(tree_);
+  for (uint64_t chunk = 0; chunk < entries.size(); ++chunk) {
+    const auto [position, size] = entries[chunk];
+    if (size == 0) continue;
+    if (chunk >= header_.chunk_count) throw CorruptImage(Here());
+    const uint64_t first = chunk * header_.slots_per_chunk;
+    slots.Set(first, kSequentialChunk);
+    slots.Set(first + 1, static_cast<uint32_t>(position >> 32));
+    slots.Set(first + 2, static_cast<uint32_t>(position));
+    slots.Set(first + 3, size);
+  }
+  slots.Finish();
+}
+
+// --- Sectors -------------------------------------------------------------------------------------
+
+void RandomAccessStream::Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position,
+                            void* buffer, uint64_t count) {
+  status = CatchErrors([&] {
+    if (operation == Fdisk::IoOperation::kCommit) return Commit();
+    CheckRange(position, count);
+    if (operation == Fdisk::IoOperation::kRead) {
+      Read(position, count, static_cast<uint8_t*>(buffer));
+    } else if (operation == Fdisk::IoOperation::kWrite) {
+      Write(position, count, static_cast<const uint8_t*>(buffer));
+    } else {
+      ThrowInternalError(Here(), "Internal error: invalid disk operation");
+    }
+  });
+}
+
+void RandomAccessStream::Read(uint64_t position, uint64_t count, uint8_t* target) {
+  ForEachChunk(position, count, [&](uint64_t chunk, uint32_t first, uint32_t part) {
+    Load(chunk);
+    buffer_.Read(first, part, target);
+    target += uint64_t{part} * GetSectorSize();
+  });
+}
+
+void RandomAccessStream::Write(uint64_t position, uint64_t count, const uint8_t* source) {
+  if (!allocator_) throw WriteError(Here());
+  ForEachChunk(position, count, [&](uint64_t chunk, uint32_t first, uint32_t part) {
+    if (part == chunk_geometry().sectors_per_chunk()) {
+      StartAfresh(chunk);
+    } else {
+      Load(chunk);
+    }
+    buffer_.Write(first, part, source);
+    changed_ = true;
+    source += uint64_t{part} * GetSectorSize();
+  });
+}
+
+// Data first: a failure leaves the tree that was committed last in force.
+void RandomAccessStream::Commit() {
+  if (!allocator_) return;
+  Flush();
+  tree_.Commit();
+  free_blocks_->FlushAll();
+}
+
+// --- The chunk in memory -------------------------------------------------------------------------
+
+void RandomAccessStream::Load(uint64_t chunk) {
+  if (chunk == chunk_) return;
+  Flush();
+  chunk_.reset();
+  const std::span<const uint8_t> stored = chunks_.Read(chunk);
+  if (stored.empty()) {
+    buffer_.Clear();
+  } else {
+    buffer_.Decode(stored, *decompressor_);
+  }
+  stored_size_ = buffer_.data().size();
+  chunk_ = chunk;
+}
+
+// For a chunk that is about to be written as a whole.
+void RandomAccessStream::StartAfresh(uint64_t chunk) {
+  if (chunk == chunk_) return;
+  Flush();
+  buffer_.Clear();
+  stored_size_ = 0;
+  chunk_ = chunk;
+}
+
+void RandomAccessStream::Flush() {
+  if (!changed_) return;
+  const std::span<const uint8_t> bitmap = buffer_.bitmap();
+  const std::span<const uint8_t> data = buffer_.data();
+  const size_t head = ChunkStore::kPrefixSize + bitmap.size();
+  record_.resize(head + compressor_->MaxOutputSize(data.size()));
+  std::ranges::copy(bitmap, record_.begin() + ChunkStore::kPrefixSize);
+  record_.resize(head + compressor_->Process(data, std::span(record_).subspan(head)));
+
+  const bool replaced_own = chunks_.Write(*chunk_, record_);
+  if (sizes_) {
+    sizes_->point_in_time += data.size() - (replaced_own ? stored_size_ : 0);
+    sizes_->growth += data.size() - stored_size_;
+  }
+  stored_size_ = data.size();
+  changed_ = false;
+}
+
+// --- Stored chunks -------------------------------------------------------------------------------
+
+uint32_t RandomAccessStream::GetChunkStoredSize(uint64_t chunk) { return chunks_.GetSize(chunk); }
+
+uint64_t RandomAccessStream::GetChunkPosition(uint64_t chunk) { return chunks_.GetPosition(chunk); }
+
+uint32_t RandomAccessStream::ReadStoredChunk(uint64_t chunk, std::span<uint8_t> buffer) {
+  const std::span<const uint8_t> stored = chunks_.Read(chunk);
+  if (stored.empty()) {
+    std::ranges::fill(buffer.first(chunk_geometry().bitmap_bytes()), uint8_t{0});
+    return chunk_geometry().bitmap_bytes();
+  }
+  std::ranges::copy(stored, buffer.begin());
+  return static_cast<uint32_t>(stored.size());
+}
+
+void RandomAccessStream::Preload() {
+  RangeSet ranges;
+  for (uint64_t chunk = 0; chunk < header_.chunk_count; ++chunk) {
+    chunks_.AddRanges(chunk, ranges);
+  }
+  PreloadRanges(input_, ranges);
+}
+
+}  // namespace resizer
