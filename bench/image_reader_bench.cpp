@@ -45,7 +45,7 @@ std::unique_ptr<BackupImageReader> MakeImage(const Bytes& sectors) {
   resizer::ImageFileWriter writer(*file);
   resizer::PartitionItem item;
   item.info.file_system_sectors = sectors.size() / kSectorSize;
-  item.blocks[resizer::PartitionItem::kChunkIndex] =
+  item.ranges[resizer::PartitionItem::kChunkIndex] =
       fixtures::StorePartition(writer, kGeometry, resizer::compression::kFast, sectors);
   resizer::ImageStreamInfo info;
   info.items.AppendItem(resizer::ImageItem(resizer::PointInTime{}));

@@ -72,9 +72,9 @@ void MakeWritable(benchmark::State& state) {
     resizer::ImageFileWriter writer(archive);
     state.ResumeTiming();
 
-    resizer::ChunkIndexBlock block = resizer::ReadChunkIndexBlock(archive, {0, index.size()});
+    resizer::ChunkIndex chunk_index = resizer::ReadChunkIndex(archive, {0, index.size()});
     resizer::RandomAccessStream::Import(
-        {archive, blocks, sectors}, block,
+        {archive, blocks, sectors}, chunk_index,
         {free_blocks, writer, archive, resizer::compression::kFast});
     written = archive.written;
   }

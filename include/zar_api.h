@@ -64,16 +64,15 @@ typedef struct MountItem {
  *
  * The archive's files stay as they are, byte for byte. What a mount needs besides them is written
  * to the mount folder:
- * - for an archive of one file, a file NAME.INDEX.mount for each item, where NAME is the file name
- * of the first archive name and INDEX the item's value. One of that name that is there already is
- *   replaced;
- * - for an archive of several volumes, further volumes. A file there that is none of this archive's
- * is never replaced: the call fails instead.
+ * - for an archive of one file, a file NAME.INDEX.mount for each item. NAME is the file name of the
+ *   first archive name, INDEX the item's value. One of that name that is there already is replaced;
+ * - for an archive of several volumes, further volumes. A file there that belongs to something else
+ *   is never replaced: the call fails instead.
  *
  * 0 is success. Anything else is a Windows error code: 2 a file is missing, 3 a folder is missing,
- * 5 access denied, 8 not enough memory, 32 the archive is in use, 112 the disk is full, 31 any
- * other failure. After a failure `items` is unchanged; side files of items that were done before it
- * may stay.
+ * 5 access denied, 8 not enough memory, 32 the archive is in use, 31 any other failure, a full disk
+ * included. After a failure `items` is unchanged; side files of items that were done before it may
+ * stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
  * time: the second one may fail with 32. */

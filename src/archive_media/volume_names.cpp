@@ -1,5 +1,7 @@
 #include "archive_media/volume_names.h"
 
+#include "kernel/text/numbers.h"
+
 namespace backupmedia {
 
 namespace {
@@ -15,8 +17,7 @@ std::u16string Suffix(uint32_t number) {
     case ArchiveNameGenerator::kReservedData:
       return u"$1";
   }
-  const std::string digits = std::to_string(number);
-  return {digits.begin(), digits.end()};
+  return FormatUInt32(number);
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "encryption/create_protection.h"
 
-#include <string_view>
-
 #include "encryption/certificate.h"
 #include "encryption/key_wrap.h"
 #include "encryption/no_memory.h"

@@ -1,7 +1,6 @@
 #include "encryption/key_recovery.h"
 
 #include <algorithm>
-#include <string>
 
 #include "encryption/certificate.h"
 #include "encryption/key_wrap.h"

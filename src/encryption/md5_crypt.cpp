@@ -9,8 +9,8 @@ constexpr std::array<uint8_t, 3> kMagic = {'$', '1', '$'};
 
 }  // namespace
 
-Md5Digest Md5CryptDigest(std::span<const uint8_t, 4> salt, std::span<const uint8_t> password) {
-  const Md5Digest inner = Md5().Update(password).Update(salt).Update(password).Finish();
+Md5::Digest Md5CryptDigest(std::span<const uint8_t, 4> salt, std::span<const uint8_t> password) {
+  const Md5::Digest inner = Md5().Update(password).Update(salt).Update(password).Finish();
 
   Md5 first;
   first.Update(password).Update(kMagic).Update(salt);
@@ -21,7 +21,7 @@ Md5Digest Md5CryptDigest(std::span<const uint8_t, 4> salt, std::span<const uint8
   for (size_t bits = password.size(); bits != 0; bits >>= 1) {
     first.Update(bits % 2 ? std::span<const uint8_t>(zero) : password.first(1));
   }
-  Md5Digest digest = first.Finish();
+  Md5::Digest digest = first.Finish();
 
   for (int round = 0; round < 1000; ++round) {
     const bool odd = round % 2 != 0;

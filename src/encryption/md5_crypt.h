@@ -7,6 +7,4 @@
 
 #include "encryption/md5.h"
 
-using Md5Digest = Md5::Digest;
-
-Md5Digest Md5CryptDigest(std::span<const uint8_t, 4> salt, std::span<const uint8_t> password);
+Md5::Digest Md5CryptDigest(std::span<const uint8_t, 4> salt, std::span<const uint8_t> password);

@@ -52,7 +52,7 @@ std::vector<uint8_t> MakePasswordCheck(std::span<const uint8_t> password) {
   std::vector<uint8_t> record(1 + kSaltSize);
   record[0] = static_cast<uint8_t>(ProtectionScheme::kMd5Password);
   GenerateRandom(std::span(record).subspan(1), false);
-  const Md5Digest digest = Md5CryptDigest(SaltOf(record), password);
+  const Md5::Digest digest = Md5CryptDigest(SaltOf(record), password);
   record.insert(record.end(), digest.begin(), digest.end());
   return record;
 }

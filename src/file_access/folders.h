@@ -7,8 +7,7 @@
 // - Objects come back as plain pointers only because result types narrow from level to level; the
 //   caller owns them and wraps them at once in a std::unique_ptr.
 // - An entry is named by its identifier, by an iterator that stands on it, or by a name. Which
-// forms
-//   of names a folder takes (a plain name, a path, "..") its class tells.
+//   forms of names a folder takes (a plain name, a path, "..") its class tells.
 // - `share` lets others read, write and delete the entry while it is open.
 // - Times are milliseconds since 1970-01-01 UTC; 0 means that the entry has no such time.
 #pragma once

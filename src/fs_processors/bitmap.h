@@ -8,7 +8,10 @@
 // No position: a search found nothing.
 inline constexpr uint64_t kNotFound = ~uint64_t{0};
 
-// Over plain bytes, [from, to), without a check of the bounds.
+// Over plain bytes, without a check of the bounds. Ranges are [from, to).
+inline bool TestBit(const uint8_t* bits, uint64_t position) {
+  return (bits[position / 8] >> (position % 8) & 1) != 0;
+}
 uint64_t CountSetBitsInRange(const uint8_t* bits, uint64_t from, uint64_t to);
 uint64_t FindNthClearBit(const uint8_t* bits, uint64_t from, uint64_t to, uint64_t n);
 void SetBitRange(uint8_t* bits, uint64_t from, uint64_t to);
@@ -28,7 +31,7 @@ class Bitmap {
   // A position at or behind the count is an internal error.
   bool Test(uint64_t position) const {
     CheckPosition(position);
-    return bytes()[position / 8] >> (position % 8) & 1;
+    return TestBit(bytes(), position);
   }
   void Set(uint64_t position) {
     CheckPosition(position);

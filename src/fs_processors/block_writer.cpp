@@ -1,7 +1,5 @@
 #include "fs_processors/block_writer.h"
 
-#include "fs_processors/errors.h"
-
 namespace resizer {
 
 namespace {

@@ -1,98 +1,68 @@
 #include "fs_processors/errors.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace resizer {
+
+namespace {
+
+// An archive holds the number within the module, the low 16 bits of a code.
+constexpr CodedMessage kStoredErrors[] = {
+    resizer_errors::kNoMemory,
+    resizer_errors::kReadFailed,
+    resizer_errors::kWriteFailed,
+    resizer_errors::kInvalidFormat,
+    resizer_errors::kInvalidPartitionSize,
+    resizer_errors::kFormatImpossible,
+    resizer_errors::kResizeImpossible,
+    resizer_errors::kVolumeLabelFailed,
+    resizer_errors::kUnsupportedFileSystemVersion,
+    resizer_errors::kCorruptFat,
+    resizer_errors::kCorruptDirectory,
+    resizer_errors::kInvalidFileSize,
+    resizer_errors::kUnsupportedFileSystem,
+    resizer_errors::kCorruptGroupDescriptor,
+    resizer_errors::kCorruptInode,
+    resizer_errors::kInconsistentLinkCount,
+    resizer_errors::kInvalidBlockList,
+    resizer_errors::kDiskFull,
+    resizer_errors::kCorruptBlockBitmap,
+    resizer_errors::kCorruptInodeBitmap,
+    resizer_errors::kCorruptMftBitmap,
+    resizer_errors::kCorruptFileRecord,
+    resizer_errors::kInvalidFileReference,
+    resizer_errors::kCorruptAttributeList,
+    resizer_errors::kCorruptRunList,
+    resizer_errors::kCorruptNode,
+    resizer_errors::kUnfinishedTransactions,
+    resizer_errors::kNewerArchive,
+    resizer_errors::kCorruptArchive,
+    resizer_errors::kSnapshotFailed,
+    resizer_errors::kCanceled,
+    resizer_errors::kBadBlocks,
+    resizer_errors::kCorruptIndex,
+    resizer_errors::kFileSystemTooLarge,
+    resizer_errors::kEncryptionFailed,
+    resizer_errors::kDeduplicatedArchive,
+    resizer_errors::kQuotaOverflow,
+    resizer_errors::kNothingSelected,
+    resizer_errors::kSectorNotInBackup,
+    resizer_errors::kSectorSizeMismatch,
+};
+
+}  // namespace
 
 void ThrowInternalError(ErrorSiteId site, std::string_view what) {
   throw Common::Error(site, kInternalError, what);
 }
 
 Common::Error MakeResizerStatus(uint32_t number) {
-  switch (number) {
-    case 0:
-      return {};
-    case 2:
-      return NotEnoughMemory(Here());
-    case 3:
-      return ReadError(Here());
-    case 4:
-      return WriteError(Here());
-    case 5:
-      return InvalidFileSystem(Here());
-    case 6:
-      return InvalidPartitionSize(Here());
-    case 7:
-      return FormatImpossible(Here());
-    case 8:
-      return ResizeImpossible(Here());
-    case 9:
-      return UnableToSetVolumeLabel(Here());
-    case 10:
-      return UnsupportedFSVersion(Here());
-    case 11:
-      return CorruptFAT(Here());
-    case 14:
-      return CorruptDirectory(Here());
-    case 15:
-      return InvalidFileSize(Here());
-    case 16:
-      return UnsupportedFS(Here());
-    case 17:
-      return CorruptGroupDescriptor(Here());
-    case 18:
-      return CorruptInode(Here());
-    case 19:
-      return InconsistentLinkCount(Here());
-    case 20:
-      return InvalidBlockList(Here());
-    case 21:
-      return DiskFull(Here());
-    case 22:
-      return CorruptBlockBitmap(Here());
-    case 23:
-      return CorruptInodeBitmap(Here());
-    case 24:
-      return CorruptMFTBitmap(Here());
-    case 25:
-      return CorruptFileRecord(Here());
-    case 26:
-      return InvalidFileReference(Here());
-    case 27:
-      return CorruptAttributeList(Here());
-    case 28:
-      return CorruptRunList(Here());
-    case 29:
-      return CorruptNode(Here());
-    case 30:
-      return UnfinishedTransactions(Here());
-    case 31:
-      return UnsupportedImageVersion(Here());
-    case 32:
-      return CorruptImage(Here());
-    case 33:
-      return SnapshotError(Here());
-    case 34:
-      return Canceled(Here());
-    case 35:
-      return BadBlocks(Here());
-    case 37:
-      return CorruptIndex(Here());
-    case 38:
-      return LimitOf32Bit(Here());
-    case 39:
-      return EncryptionError(Here());
-    case 41:
-      return DedupInvalid(Here());
-    case 42:
-      return DiskQuotaOverflow(Here());
-    case 43:
-      return NothingToBackup(Here());
-    case 44:
-      return SectorNotStored(Here());
-    case 45:
-      return SectorSizeMismatch(Here());
-    default:
-      return Common::Error(Here(), kInternalError, "Internal error: unknown error");
-  }
+  if (number == 0) return {};
+  const auto* message = std::ranges::find(
+      kStoredErrors, number, [](const CodedMessage& each) { return each.code & 0xffff; });
+  if (message != std::end(kStoredErrors)) return Common::Error(Here(), *message);
+  return Common::Error(Here(), kInternalError, "Internal error: unknown error");
 }
 
 }  // namespace resizer

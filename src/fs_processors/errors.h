@@ -86,7 +86,7 @@ class ResizeRequired : public ResizeImpossible {
 // `what` begins with "Internal error: ".
 [[noreturn]] void ThrowInternalError(ErrorSiteId site, std::string_view what);
 
-// The typed error behind a result number that an archive holds; 0 gives the empty error.
+// The error behind a number that an archive holds; 0 gives the empty error.
 Common::Error MakeResizerStatus(uint32_t number);
 
 // Runs `action` and turns exhausted memory into an error of the library. The public operations of

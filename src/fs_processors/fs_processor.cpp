@@ -1,9 +1,8 @@
 #include "fs_processors/fs_processor.h"
 
-#include <ctime>
-
 #include "fs_processors/block_runs.h"
 #include "fs_processors/errors.h"
+#include "kernel/bytes.h"
 #include "kernel/random.h"
 
 namespace resizer {
@@ -177,12 +176,12 @@ void FSProcessor::Transfer(Fdisk::IoOperation operation, uint64_t position, uint
   if (cancel_ && cancel_->load(std::memory_order_relaxed)) throw Canceled(Here());
 }
 
-uint32_t FSProcessor::GetGeometryWord() const {
+void FSProcessor::SetPlaceInBootSector(uint8_t* sector, uint32_t hidden_sector_base) const {
   const Fdisk::DiskGeometry& geometry = drive_->GetGeometry();
-  return (geometry.highest_head + 1u) << 16 | geometry.sectors_per_track;
+  StoreLe<uint16_t>(sector + 24, geometry.sectors_per_track);
+  StoreLe<uint16_t>(sector + 26, geometry.highest_head + 1);
+  StoreLe<uint32_t>(sector + 28, static_cast<uint32_t>(start_sector_) - hidden_sector_base);
 }
-
-uint32_t FSProcessor::GetUnixTime32() { return static_cast<uint32_t>(std::time(nullptr)); }
 
 void FSProcessor::CheckCopiedCount() const {
   if (written_sectors_ != counted_sectors_) {

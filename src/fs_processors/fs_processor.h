@@ -118,9 +118,9 @@ class FSProcessor {
   Progress& progress() { return progress_; }
 
  protected:
-  // Sectors per track and heads as boot sectors hold them, in one word.
-  uint32_t GetGeometryWord() const;
-  static uint32_t GetUnixTime32();
+  // Tells a boot sector of FAT or NTFS the drive's geometry and how many sectors lie in front of
+  // the partition, less `hidden_sector_base`.
+  void SetPlaceInBootSector(uint8_t* sector, uint32_t hidden_sector_base = 0) const;
   // A copy pass wrote exactly what it had counted.
   void CheckCopiedCount() const;
 

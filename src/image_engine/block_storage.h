@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <vector>
 
 #include "encryption/block_access.h"
 #include "file_access/streams.h"

@@ -53,7 +53,7 @@ bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request&
   return true;
 }
 
-std::vector<uint8_t> ReadBlock(ri_file& stream, ImageRange range) {
+std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range) {
   const uint64_t size = stream.size();
   ThrowIfReadFailed(Here(), stream);
   // No image has a block of 4 GiB: it tells the sizes of what it unpacks in 32 bits.

@@ -38,6 +38,6 @@ bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request&
 
 // The bytes of a range that an image names. One that does not lie inside the stream is
 // CorruptImage; nothing is allocated for it.
-std::vector<uint8_t> ReadBlock(ri_file& stream, ImageRange range);
+std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range);
 
 }  // namespace resizer

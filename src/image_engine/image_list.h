@@ -55,22 +55,22 @@ struct DiskItem {
 };
 
 struct PartitionItem {
-  // What an image may store of a partition.
-  enum Block {
+  // What an image may store of a partition: each is a stretch of the image's stream.
+  enum Range {
     kChunkIndex,
     kChunkDigests,
-    kExclusions,  // a bitmap of the blocks whose files were left out
-    kBlock3,
+    kExclusions,    // a bitmap of the blocks whose files were left out
+    kUnknownRange,  // only carried along
     kMetadataChunks,
     kPresentBlocks,
     kFileList,
     kProperties,
-    kBlockCount,
+    kRangeCount,
   };
 
   PartitionInfo info;  // outside input, as all the rest
   PartitionDescriptor descriptor;
-  std::array<ImageRange, kBlockCount> blocks{};
+  std::array<ImageRange, kRangeCount> ranges{};
 };
 
 struct ExtraFileItem {
@@ -108,7 +108,7 @@ class ImageItem {
   bool deleted_ = false;
 };
 
-// Items are named by their index. Appending moves no item; removing may.
+// Items are named by their index. Appending moves no item.
 class ImageList {
  public:
   uint32_t count() const { return static_cast<uint32_t>(items_.size()); }
@@ -135,10 +135,6 @@ class ImageList {
   }
 
   ImageItem& AppendItem(ImageItem item) { return items_.emplace_back(std::move(item)); }
-  void RemoveItem(uint32_t index) {
-    if (index < count()) items_.erase(items_.begin() + index);
-  }
-  void Clear() { items_.clear(); }
 
   auto begin() const { return items_.begin(); }
   auto end() const { return items_.end(); }

@@ -2,6 +2,7 @@
 // tells which blocks these are.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -9,12 +10,11 @@
 
 namespace resizer {
 
-// Blocks present among the first `blocks` of the chunk. Bits behind the chunk's last block do not
-// count.
-uint32_t CountPresentBlocks(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap,
-                            uint32_t blocks);
-inline uint32_t CountPresentBlocks(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap) {
-  return CountPresentBlocks(geometry, bitmap, geometry.blocks_per_chunk());
+// Bytes that the present ones among the chunk's first `blocks` take. Bits behind the chunk's last
+// block do not count.
+size_t PackedSize(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap, uint32_t blocks);
+inline size_t PackedSize(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap) {
+  return PackedSize(geometry, bitmap, geometry.blocks_per_chunk());
 }
 
 // Copies `count` sectors of the chunk, from its sector `first` on, to `target`.

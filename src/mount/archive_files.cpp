@@ -33,20 +33,6 @@ class EnumeratingArchiveCallback : public ArchiveCallback {
 
 }  // namespace
 
-void ThrowIfFailed(ErrorSiteId site, const Common::Error& error) {
-  if (!error) return;
-  Common::Error failure(site, kImageFailed);
-  failure.SetSuberror(error);
-  throw failure;
-}
-
-void ThrowAboutPath(ErrorSiteId site, CodedMessage what, std::u16string_view path,
-                    Common::Error cause) {
-  Common::Error failure(site, what, {{"Path", path}});
-  failure.SetSuberror(std::move(cause));
-  throw failure;
-}
-
 ArchiveFile FindArchiveFile(const std::u16string& host_name) {
   const std::u16string path = platform::PathFromHost(host_name);
   std::u16string_view name = path;

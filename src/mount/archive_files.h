@@ -3,7 +3,6 @@
 
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "archive_media/archive_media.h"
 #include "mount/mount_context.h"
@@ -28,12 +27,5 @@ std::unique_ptr<rio_dir> OpenMountFolder(const MountContext& context);
 // beside the last one are looked for in `folder`, which may be a union. The callback knows their
 // numbers afterwards.
 std::unique_ptr<ArchiveCallback> MakeArchiveCallback(ri_dir& folder, const MountContext& context);
-
-// Throws `error`, unless it is empty, as the cause of a failure of the image engine.
-void ThrowIfFailed(ErrorSiteId site, const Common::Error& error);
-
-// Throws `what`, about the file or folder `path`, with its cause.
-[[noreturn]] void ThrowAboutPath(ErrorSiteId site, CodedMessage what, std::u16string_view path,
-                                 Common::Error cause);
 
 }  // namespace Kernel::Zar::Mount

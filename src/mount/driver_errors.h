@@ -1,7 +1,9 @@
 // What the mount driver itself finds wrong. These errors carry no text of their own.
 #pragma once
 
-#include "kernel/errors/messages.h"
+#include <string_view>
+
+#include "kernel/errors/error.h"
 
 namespace Kernel::Zar::Mount {
 
@@ -12,5 +14,12 @@ inline constexpr CodedMessage kCannotOpenArchive{0x2500005, 0};     // "Path"
 inline constexpr CodedMessage kCannotUseMountFolder{0x2500007, 0};  // "Path"
 inline constexpr CodedMessage kInvalidItemFlags{0x2500008, 0};
 inline constexpr CodedMessage kNoArchiveNames{0x2500009, 0};
+
+// Throws `error`, unless it is empty, as the cause of kImageFailed.
+void ThrowIfFailed(ErrorSiteId site, const Common::Error& error);
+
+// Throws `what`, about the file or folder `path`, with its cause.
+[[noreturn]] void ThrowAboutPath(ErrorSiteId site, CodedMessage what, std::u16string_view path,
+                                 Common::Error cause);
 
 }  // namespace Kernel::Zar::Mount

@@ -1,6 +1,5 @@
 #include "mount/item_partition.h"
 
-#include "mount/archive_files.h"
 #include "mount/driver_errors.h"
 
 namespace Kernel::Zar::Mount {

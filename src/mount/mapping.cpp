@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <limits>
 #include <map>
 
@@ -12,13 +11,10 @@ namespace Kernel::Zar::Mount {
 
 namespace {
 
-// When every item's flag is set, new volumes go into the mount folder, and the archive's own folder
-// is only read.
+// Where the archive is read and grows. New volumes go into a union's first folder.
 std::unique_ptr<rio_dir> OpenArchiveFolder(const MountContext& context,
                                            std::unique_ptr<rio_dir> archive_folder) {
-  const bool all_flags = std::all_of(context.items.begin(), context.items.end(),
-                                     [](const MountItem& item) { return item.flag != 0; });
-  if (!all_flags) return archive_folder;
+  if (!context.WritesToMountFolder()) return archive_folder;
   dir_list folders;
   folders.push_back(OpenMountFolder(context));
   folders.push_back(std::move(archive_folder));

@@ -1,6 +1,7 @@
 // One call of the exported function, as the mount driver sees it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -16,6 +17,11 @@ struct MountContext {
   uint32_t mounter_option = 0;
   EncryptionKeyBlob key;         // empty: none
   std::vector<MountItem> items;  // the driver may change their values
+
+  // Otherwise what is written goes beside the archive.
+  bool WritesToMountFolder() const {
+    return std::ranges::all_of(items, [](const MountItem& item) { return item.flag != 0; });
+  }
 };
 
 }  // namespace Kernel::Zar::Mount

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "fs_processors/partition_operation.h"
 #include "kernel/text/numbers.h"
 #include "mount/archive_files.h"
@@ -60,9 +58,7 @@ void FixupItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& di
 }  // namespace
 
 void BuildMountFiles(const MountContext& context) {
-  const bool all_flags = std::all_of(context.items.begin(), context.items.end(),
-                                     [](const MountItem& item) { return item.flag != 0; });
-  if (!all_flags) throw Common::Error(Here(), kInvalidItemFlags);
+  if (!context.WritesToMountFolder()) throw Common::Error(Here(), kInvalidItemFlags);
 
   const std::unique_ptr<BackupImageReader> image = OpenImage(context);
   const std::u16string base_name = FindArchiveFile(context.archive_names.front()).name;

@@ -1,9 +1,8 @@
 #include "platform/environment.h"
 
-#include <cerrno>
 #include <cstdlib>
 
-#include "platform/last_error.h"
+#include "platform/failure.h"
 
 namespace platform {
 
@@ -15,8 +14,7 @@ std::string GetEnvironmentVariable(const std::string& name) {
 bool SetEnvironmentVariable(const std::string& name, const std::string& value) {
   const int result =
       value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
-  if (result != 0) SetLastErrorFromErrno(errno);
-  return result == 0;
+  return result == 0 || FailFromErrno();
 }
 
 }  // namespace platform

@@ -58,7 +58,11 @@ bool SetEndOfFile(File& file) {
 }
 
 bool FlushFileBuffers(File& file) {
-  return TEMP_FAILURE_RETRY(fsync(file.fd())) == 0 || FailFromErrno();
+  // The system drops what it could not write, and the next call would succeed without it.
+  if (file.lost_data) return Fail(ERROR_IO_DEVICE);
+  if (TEMP_FAILURE_RETRY(fsync(file.fd())) == 0) return true;
+  file.lost_data = true;
+  return FailFromErrno();
 }
 
 }  // namespace platform

@@ -16,7 +16,6 @@ namespace platform {
 // Access. An opening that asks for none of the first two takes no part in sharing.
 inline constexpr uint32_t GENERIC_READ = 0x80000000;
 inline constexpr uint32_t GENERIC_WRITE = 0x40000000;
-inline constexpr uint32_t DELETE_ACCESS = 0x00010000;
 inline constexpr uint32_t FILE_READ_ATTRIBUTES = 0x80;
 inline constexpr uint32_t FILE_WRITE_ATTRIBUTES = 0x100;
 
@@ -35,8 +34,7 @@ enum class Disposition : uint32_t {
 
 // Flags. Folders open only with FILE_FLAG_BACKUP_SEMANTICS.
 inline constexpr uint32_t FILE_ATTRIBUTE_NORMAL = 0x80;
-inline constexpr uint32_t FILE_FLAG_OPEN_REPARSE_POINT =
-    0x00200000;  // a link itself, not its target
+inline constexpr uint32_t FILE_FLAG_OPEN_REPARSE_POINT = 0x00200000;  // a link, not its target
 inline constexpr uint32_t FILE_FLAG_BACKUP_SEMANTICS = 0x02000000;
 inline constexpr uint32_t FILE_FLAG_NO_BUFFERING = 0x20000000;
 
@@ -61,6 +59,7 @@ bool WriteFile(File& file, const void* buffer, uint64_t count, uint64_t& done);
 enum class MoveMethod { kBegin, kCurrent, kEnd };
 bool SetFilePointerEx(File& file, int64_t distance, MoveMethod method, uint64_t& new_position);
 bool SetEndOfFile(File& file);  // at the file's position
+// Once it failed, it fails for as long as the file is open: what was written before may be lost.
 bool FlushFileBuffers(File& file);
 
 // Advisory locks that belong to this opening, also within one process. A busy range fails with

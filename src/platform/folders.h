@@ -12,8 +12,6 @@ inline constexpr uint32_t FILE_ATTRIBUTE_READONLY = 0x1;
 inline constexpr uint32_t FILE_ATTRIBUTE_HIDDEN = 0x2;
 inline constexpr uint32_t FILE_ATTRIBUTE_DIRECTORY = 0x10;
 inline constexpr uint32_t FILE_ATTRIBUTE_REPARSE_POINT = 0x400;
-inline constexpr uint32_t FILE_ATTRIBUTE_OFFLINE = 0x1000;
-inline constexpr uint32_t IO_REPARSE_TAG_MOUNT_POINT = 0xa0000003;
 inline constexpr uint32_t IO_REPARSE_TAG_SYMLINK = 0xa000000c;
 
 // One entry of a folder. Times are 100-nanosecond steps since 1601.
@@ -86,8 +84,5 @@ struct VolumeInformation {
   std::u16string file_system;  // its name, such as "ext4"
 };
 bool GetVolumeInformationW(std::u16string_view path, VolumeInformation& information);
-
-// Where the volume that holds the path is mounted; ends with a backslash.
-bool GetVolumePathNameW(std::u16string_view path, std::u16string& volume);
 
 }  // namespace platform

@@ -15,7 +15,8 @@ class File {
   int fd() const { return descriptor.get(); }
 
   Descriptor descriptor;
-  uint64_t position = 0;  // at most INT64_MAX; the descriptor's own one is not used
+  uint64_t position = 0;   // at most INT64_MAX; the descriptor's own one is not used
+  bool lost_data = false;  // a flush failed
 };
 
 }  // namespace platform

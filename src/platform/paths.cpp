@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "platform/failure.h"
 #include "platform/last_error.h"
 
 namespace platform {
@@ -203,21 +204,17 @@ std::u16string PathFromHost(std::u16string_view path) {
 }
 
 bool PathToLinux(std::u16string_view path, std::string& result) {
-  const auto fail = [](uint32_t error) {
-    SetLastError(error);
-    return false;
-  };
   result.clear();
   std::u16string_view rest = path;
   if (rest.starts_with(kLongPrefix)) rest.remove_prefix(kLongPrefix.size());
   if (BeginsWithDrive(rest)) {
-    if ((rest[0] | 0x20) != u'c') return fail(ERROR_PATH_NOT_FOUND);
+    if ((rest[0] | 0x20) != u'c') return Fail(ERROR_PATH_NOT_FOUND);
     rest.remove_prefix(2);
     result += '/';
   } else if (path.starts_with(u"\\\\")) {
-    return fail(ForeignPathError(path));
+    return Fail(ForeignPathError(path));
   } else {
-    if (rest.empty()) return fail(ERROR_PATH_NOT_FOUND);
+    if (rest.empty()) return Fail(ERROR_PATH_NOT_FOUND);
     if (rest[0] == u'\\') result += '/';
   }
 
@@ -225,7 +222,7 @@ bool PathToLinux(std::u16string_view path, std::string& result) {
     const size_t end = std::min(rest.find(u'\\'), rest.size());
     if (end != 0) {
       if (!result.empty() && result.back() != '/') result += '/';
-      if (!AppendName(result, rest.substr(0, end))) return fail(ERROR_INVALID_NAME);
+      if (!AppendName(result, rest.substr(0, end))) return Fail(ERROR_INVALID_NAME);
     }
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }

@@ -4,7 +4,7 @@
 
 #include <cerrno>
 
-#include "platform/last_error.h"
+#include "platform/failure.h"
 
 namespace platform {
 
@@ -14,8 +14,7 @@ bool CryptGenRandom(std::span<uint8_t> buffer) {
     if (count >= 0) {
       buffer = buffer.subspan(count);
     } else if (errno != EINTR) {
-      SetLastErrorFromErrno(errno);
-      return false;
+      return FailFromErrno();
     }
   }
   return true;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "platform/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 
@@ -62,15 +63,9 @@ bool RegGetValueW(std::u16string_view key, std::u16string_view name, std::u16str
   const char* place = Environment("ZAR_REGISTRY");
   std::ifstream file(place ? place : "/etc/zar_api/registry");
   std::string value;
-  if (!FindValue(file, key, name, value)) {
-    SetLastError(ERROR_FILE_NOT_FOUND);
-    return false;
-  }
+  if (!FindValue(file, key, name, value)) return Fail(ERROR_FILE_NOT_FOUND);
   value = ExpandEnvironment(std::move(value));
-  if (!value.starts_with('/')) {
-    SetLastError(ERROR_INVALID_NAME);
-    return false;
-  }
+  if (!value.starts_with('/')) return Fail(ERROR_INVALID_NAME);
   path = PathFromLinux(value);
   return true;
 }

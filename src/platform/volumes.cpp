@@ -18,26 +18,8 @@
 namespace platform {
 namespace {
 
-struct Mount {
-  std::string folder;
-  std::string file_system;
-};
-
-// The mount table writes blanks and backslashes as a backslash and three octal digits.
-std::string Unescape(const std::string& text) {
-  std::string result;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '\\' && i + 3 < text.size()) {
-      result += static_cast<char>(std::stoi(text.substr(i + 1, 3), nullptr, 8));
-      i += 3;
-    } else {
-      result += text[i];
-    }
-  }
-  return result;
-}
-
-bool FindMount(std::u16string_view path, Mount& mount) {
+// The name of the file system that holds the path, as the mount table has it.
+bool FindFileSystem(std::u16string_view path, std::string& file_system) {
   std::string name;
   struct statx info;
   if (!PathToLinux(path, name)) return false;
@@ -49,18 +31,15 @@ bool FindMount(std::u16string_view path, Mount& mount) {
   for (std::string line; std::getline(table, line);) {
     std::istringstream fields(line);
     uint64_t id = 0;
-    std::string skipped, folder;
-    fields >> id >> skipped >> skipped >> skipped >> folder;
+    std::string skipped;
+    fields >> id;
     if (id != info.stx_mnt_id) continue;
     while (fields >> skipped && skipped != "-") {
     }
-    fields >> mount.file_system;
-    mount.folder = Unescape(folder);
-    return true;
+    fields >> file_system;
+    return !file_system.empty() || Fail(ERROR_INVALID_FUNCTION);
   }
-  // In a changed root, the volume that holds it is mounted out of sight.
-  mount = {.folder = "/", .file_system = ""};
-  return true;
+  return Fail(ERROR_INVALID_FUNCTION);  // in a changed root, its volume is mounted out of sight
 }
 
 }  // namespace
@@ -121,18 +100,9 @@ bool GetSectorSize(std::u16string_view path, uint32_t& bytes) {
 }
 
 bool GetVolumeInformationW(std::u16string_view path, VolumeInformation& information) {
-  Mount mount;
-  if (!FindMount(path, mount)) return false;
-  if (mount.file_system.empty()) return Fail(ERROR_INVALID_FUNCTION);
-  information = {.label = {}, .file_system = {mount.file_system.begin(), mount.file_system.end()}};
-  return true;
-}
-
-bool GetVolumePathNameW(std::u16string_view path, std::u16string& volume) {
-  Mount mount;
-  if (!FindMount(path, mount)) return false;
-  volume = PathFromLinux(mount.folder);
-  if (!volume.ends_with(u'\\')) volume += u'\\';
+  std::string file_system;
+  if (!FindFileSystem(path, file_system)) return false;
+  information = {.label = {}, .file_system = {file_system.begin(), file_system.end()}};
   return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <random>
 #include <regex>
 
@@ -12,6 +11,7 @@
 #include "kernel/bytes.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fs_processors/partition_on_disk.h"
 
 namespace resizer {
 namespace {
@@ -22,25 +22,6 @@ using fixtures::SectorRange;
 
 constexpr uint64_t kMiB = 1 << 20;
 constexpr size_t kSuperblock = 1024;
-
-PartitionInfo Place(RecordingDisk& disk) {
-  PartitionInfo place;
-  place.drive = &disk;
-  place.sector_size = disk.GetSectorSize();
-  place.sector_count = SectorCount(disk);
-  place.probe_mask = ~0u;
-  return place;
-}
-
-// As a backup finds it.
-PartitionInfo Record(RecordingDisk& disk) { return DetectProcessor(Place(disk))->GetInfo(); }
-
-ResizeParameters ForMount(const PartitionInfo& info) {
-  ResizeParameters parameters;
-  parameters.kind = info.kind;
-  parameters.keep_geometry = true;
-  return parameters;
-}
 
 struct Format {
   uint64_t size;
@@ -119,7 +100,7 @@ TEST(ExtProcessor, FixupRestoresAllCopies) {
     }
     EXPECT_FALSE(image.Run(check_backup));
 
-    FixupPartition(info, ForMount(info));
+    FixupPartition(info, ForMount(info.kind));
     EXPECT_EQ(disk.writes(), ranges);
     EXPECT_TRUE(image.Run("e2fsck -fn $img")) << image.output();
     image.Run(check_backup);
@@ -136,7 +117,7 @@ TEST(ExtProcessor, FixupLeavesTheJournalToBeReplayed) {
       << image.output();
   RecordingDisk disk(image.path());
   const PartitionInfo info = Record(disk);
-  FixupPartition(info, ForMount(info));
+  FixupPartition(info, ForMount(info.kind));
   const auto processor = OpenProcessor(Place(disk), info.kind);
   EXPECT_THROW(processor->GetJournalReplayDisk(), UnsupportedFS);
   ResizeParameters label;
@@ -256,7 +237,7 @@ TEST(ExtProcessor, RefusesDamagedDescriptors) {
   std::vector<uint8_t> descriptors = disk.Read(4, 2);
   descriptors[64 + 40] ^= 1;  // of the second group: the high part of a position
   disk.Write(4, descriptors);
-  EXPECT_THROW(FixupPartition(info, ForMount(info)), CorruptGroupDescriptor);
+  EXPECT_THROW(FixupPartition(info, ForMount(info.kind)), CorruptGroupDescriptor);
   EXPECT_TRUE(disk.writes().empty());
 }
 
@@ -313,7 +294,7 @@ TEST(ExtProcessor, DamagedPartitionsEndInAnErrorOrStayInBounds) {
       if (random() % 2) head[2048 + random() % 512] = random();
       disk.Write(kStart, head);
       try {
-        FixupPartition(info, ForMount(info));
+        FixupPartition(info, ForMount(info.kind));
         ++fixed;
       } catch (const Common::Error&) {
       }

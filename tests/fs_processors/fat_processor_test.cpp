@@ -13,6 +13,7 @@
 #include "kernel/bytes.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fs_processors/partition_on_disk.h"
 
 namespace resizer {
 namespace {
@@ -22,25 +23,6 @@ using fixtures::RecordingDisk;
 using fixtures::SectorRange;
 
 constexpr uint64_t kMiB = 1 << 20;
-
-PartitionInfo Place(RecordingDisk& disk) {
-  PartitionInfo place;
-  place.drive = &disk;
-  place.sector_size = disk.GetSectorSize();
-  place.sector_count = SectorCount(disk);
-  place.probe_mask = ~0u;
-  return place;
-}
-
-// As a backup finds it.
-PartitionInfo Record(RecordingDisk& disk) { return DetectProcessor(Place(disk))->GetInfo(); }
-
-ResizeParameters ForMount(const PartitionInfo& info) {
-  ResizeParameters parameters;
-  parameters.kind = info.kind;
-  parameters.keep_geometry = true;
-  return parameters;
-}
 
 SectorRange Fat(const PartitionInfo& info, uint32_t copy) {
   return {info.fat.reserved_sectors + uint64_t{copy} * info.fat.sectors_per_fat,
@@ -87,7 +69,7 @@ TEST(FATProcessor, FixupRestoresTheOtherCopiesOfTheTable) {
     }
     EXPECT_EQ(image.Run("fsck.fat -n $img"), copies.empty());
 
-    FixupPartition(info, ForMount(info));
+    FixupPartition(info, ForMount(info.kind));
     EXPECT_TRUE(image.Run("fsck.fat -n $img")) << image.output();
     EXPECT_TRUE(disk.WroteOnlyWithin(copies));
     for (const SectorRange& copy : copies) EXPECT_EQ(disk.Read(copy.position, copy.count), table);
@@ -107,7 +89,7 @@ TEST(FATProcessor, FixupFollowsTheActiveCopy) {
   for (const uint32_t copy : {0, 2}) {
     disk.Write(Fat(info, copy).position, std::vector<uint8_t>(512, 0x55));
   }
-  FixupPartition(info, ForMount(info));
+  FixupPartition(info, ForMount(info.kind));
   EXPECT_EQ(disk.writes(), (std::vector<SectorRange>{Fat(info, 0), Fat(info, 2)}));
   EXPECT_EQ(disk.Read(Fat(info, 0).position, Fat(info, 0).count), table);
   EXPECT_EQ(disk.Read(Fat(info, 2).position, Fat(info, 2).count), table);
@@ -132,7 +114,7 @@ TEST(FATProcessor, FixupFitsTheBootSectorToItsPlace) {
     PartitionInfo info = Record(partition);
     info.drive = &disk;
     info.start_sector = kStart;
-    ResizeParameters parameters = ForMount(info);
+    ResizeParameters parameters = ForMount(info.kind);
     parameters.keep_geometry = false;
 
     std::vector<uint8_t> expected = disk.Read(kStart, 1);
@@ -186,9 +168,9 @@ TEST(FATProcessor, FixupDoesNotDependOnTheRecord) {
     PartitionInfo info = sound;
     each.spoil(info);
     if (each.refused) {
-      EXPECT_THROW(FixupPartition(info, ForMount(sound)), Common::Error);
+      EXPECT_THROW(FixupPartition(info, ForMount(sound.kind)), Common::Error);
     } else {
-      EXPECT_NO_THROW(FixupPartition(info, ForMount(sound)));
+      EXPECT_NO_THROW(FixupPartition(info, ForMount(sound.kind)));
     }
     EXPECT_EQ(disk.Read(0, SectorCount(disk)), contents);
   }
@@ -349,7 +331,7 @@ TEST(FATProcessor, DamagedPartitionsEndInAnErrorOrStayInBounds) {
       std::vector<uint8_t> boot = sound;
       for (uint32_t flips = 1 + random() % 3; flips > 0; --flips) boot[random() % 64] = random();
       disk.Write(0, boot);
-      ResizeParameters parameters = ForMount(info);
+      ResizeParameters parameters = ForMount(info.kind);
       parameters.keep_geometry = random() % 2;
       try {
         const auto processor = OpenProcessor(place, info.kind);

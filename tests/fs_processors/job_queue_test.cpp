@@ -11,10 +11,12 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
+#include "tests/fixtures/code_of.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 struct Task : JobQueue::Job {
   explicit Task(std::function<void()> run_) : run(std::move(run_)) {}
   std::function<void()> run;
@@ -34,15 +36,6 @@ class Runner : public JobQueue::Thread {
 
 void Push(StandaloneJobQueue& queue, std::function<void()> run) {
   queue.Push(std::make_unique<Task>(std::move(run)));
-}
-
-uint32_t CodeOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const Common::Error& error) {
-    return error.Code();
-  }
-  return 0;
 }
 
 TEST(JobQueue, RunsEveryJobWithinItsLimit) {

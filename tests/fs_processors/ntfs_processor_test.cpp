@@ -11,6 +11,7 @@
 #include "kernel/bytes.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fs_processors/partition_on_disk.h"
 
 namespace resizer {
 namespace {
@@ -20,24 +21,6 @@ using fixtures::RecordingDisk;
 using fixtures::SectorRange;
 
 constexpr size_t kTotalSectors = 0x28;  // of a boot sector
-
-PartitionInfo Place(RecordingDisk& disk) {
-  PartitionInfo place;
-  place.drive = &disk;
-  place.sector_size = disk.GetSectorSize();
-  place.sector_count = SectorCount(disk);
-  place.probe_mask = ~0u;
-  return place;
-}
-
-PartitionInfo Record(RecordingDisk& disk) { return DetectProcessor(Place(disk))->GetInfo(); }
-
-ResizeParameters ForMount() {
-  ResizeParameters parameters;
-  parameters.kind = FileSystemKind::kNtfs;
-  parameters.keep_geometry = true;
-  return parameters;
-}
 
 std::string Make(uint32_t sector_size, uint32_t cluster_size) {
   return "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s " + std::to_string(sector_size) + " -c " +
@@ -69,7 +52,7 @@ TEST(NTFSProcessor, FixupRestoresTheBootSectorsCopy) {
     const uint32_t cluster = each.cluster_size / each.sector_size;
     std::vector<uint8_t> expected = disk.Read(0, 1);
     StoreLe(&expected[kTotalSectors], last / cluster * cluster);
-    FixupPartition(Record(disk), ForMount());
+    FixupPartition(Record(disk), ForMount(FileSystemKind::kNtfs));
     EXPECT_EQ(disk.Read(0, 1), expected);
     EXPECT_EQ(disk.Read(last, 1), expected);
     EXPECT_EQ(disk.writes(), (std::vector<SectorRange>{{0, 1}, {last, 1}}));
@@ -87,12 +70,12 @@ TEST(NTFSProcessor, FixupNeverWritesIntoFiles) {
   const uint64_t middle = clusters / 2 * 8;
   info.sector_count = info.file_system_sectors = clusters * 8;
 
-  FixupPartition(info, ForMount());
+  FixupPartition(info, ForMount(FileSystemKind::kNtfs));
   EXPECT_EQ(disk.writes(), (std::vector<SectorRange>{{0, 1}}));
 
   disk.ForgetWrites();
   disk.Write(middle, disk.Read(0, 1));
-  FixupPartition(info, ForMount());
+  FixupPartition(info, ForMount(FileSystemKind::kNtfs));
   EXPECT_EQ(disk.writes(), (std::vector<SectorRange>{{0, 1}, {middle, 1}}));
 
   // The record alone does not make it the old layout.
@@ -100,7 +83,7 @@ TEST(NTFSProcessor, FixupNeverWritesIntoFiles) {
   disk.Write(middle, std::vector<uint8_t>(512));
   info = Record(disk);
   info.ntfs.old_layout = true;
-  FixupPartition(info, ForMount());
+  FixupPartition(info, ForMount(FileSystemKind::kNtfs));
   EXPECT_EQ(disk.writes(), (std::vector<SectorRange>{{0, 1}, {disk.LastSector(), 1}}));
 }
 
@@ -114,7 +97,7 @@ TEST(NTFSProcessor, FixupFitsTheBootSectorToItsPlace) {
   PartitionInfo info = Record(partition);
   info.drive = &disk;
   info.start_sector = kStart;
-  ResizeParameters parameters = ForMount();
+  ResizeParameters parameters = ForMount(FileSystemKind::kNtfs);
   parameters.keep_geometry = false;
   parameters.hidden_sector_base = 48;
   FixupPartition(info, parameters);
@@ -133,7 +116,7 @@ TEST(NTFSProcessor, FixupDoesNotDependOnTheRecord) {
   DiskImage image(4 << 20);
   ASSERT_TRUE(image.Run(Make(512, 4096))) << image.output();
   RecordingDisk disk(image.path());
-  FixupPartition(Record(disk), ForMount());
+  FixupPartition(Record(disk), ForMount(FileSystemKind::kNtfs));
   const std::vector<uint8_t> contents = disk.Read(0, SectorCount(disk));
   const std::pair<const char*, std::function<void(PartitionInfo&)>> faults[] = {
       {"clusters", [](auto& info) { info.block_count = 3; }},
@@ -146,12 +129,12 @@ TEST(NTFSProcessor, FixupDoesNotDependOnTheRecord) {
     PartitionInfo info = Record(disk);
     info.free_blocks = 0;
     spoil(info);
-    FixupPartition(info, ForMount());
+    FixupPartition(info, ForMount(FileSystemKind::kNtfs));
     EXPECT_EQ(disk.Read(0, SectorCount(disk)), contents);
   }
   PartitionInfo info = Record(disk);
   info.block_size = 3;
-  EXPECT_THROW(FixupPartition(info, ForMount()), Common::Error);
+  EXPECT_THROW(FixupPartition(info, ForMount(FileSystemKind::kNtfs)), Common::Error);
 }
 
 TEST(NTFSProcessor, LoadTellsWhatIsThere) {
@@ -204,7 +187,7 @@ TEST(NTFSProcessor, LoadTellsWhatIsThere) {
     for (uint32_t flips = 1 + random() % 3; flips > 0; --flips) boot[random() % 80] = random();
     disk.Write(0, boot);
     try {
-      FixupPartition(info, ForMount());
+      FixupPartition(info, ForMount(FileSystemKind::kNtfs));
     } catch (const Common::Error&) {
     }
   }

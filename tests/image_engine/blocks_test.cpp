@@ -1,21 +1,20 @@
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <numeric>
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/free_block_list.h"
 #include "image_engine/blocks/slot_tree.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/memory_file.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using fixtures::MemoryFile;
 
 using Bytes = std::vector<uint8_t>;
-
-uint32_t CodeOf(const std::function<void()>& action) { return CatchErrors(action).Code(); }
 
 TEST(BlockStorageTest, FindsBlocksByNumber) {
   MemoryFile file(Bytes(1500, 1));

@@ -4,33 +4,20 @@
 
 #include "image_engine/compressor.h"
 #include "kernel/errors/error.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
 #include "tests/fixtures/memory_file.h"
+#include "tests/fixtures/stored_partition.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
+using fixtures::Compress;
 using fixtures::FromHex;
 using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t kCorrupt = resizer_errors::kCorruptArchive.code;
-
-template <typename Steps>
-uint32_t ThrownCode(Steps steps) {
-  try {
-    steps();
-  } catch (const Common::Error& error) {
-    return error.Code();
-  }
-  return 0;
-}
-
-Bytes Compress(uint32_t compression, const Bytes& data) {
-  const auto compressor = CreateCompressor(compression);
-  Bytes packed(compressor->MaxOutputSize(data.size()));
-  packed.resize(compressor->Process(data, packed));
-  return packed;
-}
 
 // Six chunks: distances 0x1000 / 2, 0, -0, -1, 0, 5 and sizes 0x10, 0x2345, 1, 0, 2, 3.
 const Bytes kPlanes = FromHex(
@@ -55,21 +42,21 @@ TEST(ChunkIndex, TableMustHoldTheCountedEntries) {
   const Bytes table = Compress(compression::kFast, kPlanes);
   for (uint64_t count :
        {uint64_t{0}, uint64_t{5}, uint64_t{7}, uint64_t{1} << 32, ~uint64_t{0} / 12 + 7}) {
-    EXPECT_EQ(ThrownCode([&] { DecodeChunkTable(table, count, compression::kFast); }), kCorrupt)
+    EXPECT_EQ(CodeOf([&] { DecodeChunkTable(table, count, compression::kFast); }), kCorrupt)
         << count;
   }
-  EXPECT_EQ(ThrownCode([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
+  EXPECT_EQ(CodeOf([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
 }
 
 TEST(ChunkIndex, BlockHasAHeaderAndATable) {
   fixtures::MemoryFile file(FromHex("ff 05 06 00 02 34 12 77 78 00 05"));
-  ChunkIndexBlock block = ReadChunkIndexBlock(file, {1, 8});
-  EXPECT_EQ(block.header.ReadNumber<uint32_t>(6), 0x1234u);
-  EXPECT_EQ(Bytes(block.table.begin(), block.table.end()), FromHex("77 78"));
+  ChunkIndex index = ReadChunkIndex(file, {1, 8});
+  EXPECT_EQ(index.header.ReadNumber<uint32_t>(6), 0x1234u);
+  EXPECT_EQ(Bytes(index.table.begin(), index.table.end()), FromHex("77 78"));
 
-  EXPECT_TRUE(ReadChunkIndexBlock(file, {1, 6}).table.empty());
+  EXPECT_TRUE(ReadChunkIndex(file, {1, 6}).table.empty());
   for (ImageRange range : {ImageRange{1, 0}, {1, 5}, {9, 2}, {10, 1}, {1, 20}, {~0ull, 2}}) {
-    EXPECT_EQ(ThrownCode([&] { ReadChunkIndexBlock(file, range); }), kCorrupt) << range.offset;
+    EXPECT_EQ(CodeOf([&] { ReadChunkIndex(file, range); }), kCorrupt) << range.offset;
   }
 }
 

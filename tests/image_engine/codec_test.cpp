@@ -7,25 +7,17 @@
 
 #include "image_engine/compressor.h"
 #include "kernel/errors/error.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using fixtures::FromHex;
 using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t kCorrupt = resizer_errors::kCorruptArchive.code;
-
-template <typename Steps>
-uint32_t ThrownCode(Steps steps) {
-  try {
-    steps();
-  } catch (const Common::Error& error) {
-    return error.Code();
-  }
-  return 0;
-}
 
 Bytes Compress(Compressor& compressor, const Bytes& data) {
   Bytes packed(compressor.MaxOutputSize(data.size()));
@@ -144,24 +136,22 @@ TEST(Codec, RefusesDamagedDataAndGoesOn) {
     Bytes room(data.size());
     Bytes grown;
     for (const Bytes& bad : {Bytes{}, Bytes{1, 2, 3}, flipped, longer, shorter}) {
-      EXPECT_EQ(ThrownCode([&] { decompressor->Process(bad, room); }), kCorrupt);
-      EXPECT_EQ(ThrownCode([&] { decompressor->ProcessToBuffer(bad, grown); }), kCorrupt);
+      EXPECT_EQ(CodeOf([&] { decompressor->Process(bad, room); }), kCorrupt);
+      EXPECT_EQ(CodeOf([&] { decompressor->ProcessToBuffer(bad, grown); }), kCorrupt);
     }
-    EXPECT_EQ(ThrownCode([&] { decompressor->Process(good, std::span(room).subspan(1)); }),
-              kCorrupt);
+    EXPECT_EQ(CodeOf([&] { decompressor->Process(good, std::span(room).subspan(1)); }), kCorrupt);
     EXPECT_EQ(decompressor->Process(good, room), data.size());
     EXPECT_EQ(room, data);
   }
 }
 
 TEST(Codec, MisuseIsAnInternalError) {
-  EXPECT_EQ(ThrownCode([] { CreateCompressor(13); }), kInternalError);
-  EXPECT_EQ(ThrownCode([] { CreateDecompressor(~0u); }), kInternalError);
+  EXPECT_EQ(CodeOf([] { CreateCompressor(13); }), kInternalError);
+  EXPECT_EQ(CodeOf([] { CreateDecompressor(~0u); }), kInternalError);
   const Bytes data = Random(1000);
   Bytes room(1003);
   for (uint32_t compression = 0; compression <= compression::kFast; ++compression) {
-    EXPECT_EQ(ThrownCode([&] { CreateCompressor(compression)->Process(data, room); }),
-              kInternalError);
+    EXPECT_EQ(CodeOf([&] { CreateCompressor(compression)->Process(data, room); }), kInternalError);
   }
 }
 

@@ -3,23 +3,21 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "encryption/decryptor.h"
 #include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/chunk_geometry.h"
 #include "image_engine/image_io.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/memory_file.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using fixtures::MemoryFile;
 
 using Bytes = std::vector<uint8_t>;
-
-uint32_t CodeOf(const std::function<void()>& action) { return CatchErrors(action).Code(); }
 
 TEST(ImageFileWriterTest, AppendsInTheClear) {
   MemoryFile file(Bytes(5, 1));
@@ -70,7 +68,7 @@ TEST(ImageFileWriterTest, EnciphersEachStretch) {
 
   std::unique_ptr<ri_file> decryptor;
   ASSERT_FALSE(OpenFileDecryptor(&file, key, decryptor));
-  for (const uint64_t start : starts) EXPECT_EQ(ReadBlock(*decryptor, {start, 100}), data);
+  for (const uint64_t start : starts) EXPECT_EQ(ReadBytes(*decryptor, {start, 100}), data);
 }
 
 TEST(ImageIoTest, TellsWhatAStreamsErrorMeans) {
@@ -94,11 +92,11 @@ TEST(ImageIoTest, TellsWhatAStreamsErrorMeans) {
 
 TEST(ImageIoTest, ReadsOnlyInsideTheStream) {
   MemoryFile file(Bytes{1, 2, 3, 4});
-  EXPECT_EQ(ReadBlock(file, {1, 3}), (Bytes{2, 3, 4}));
-  EXPECT_EQ(ReadBlock(file, {4, 0}), Bytes());
+  EXPECT_EQ(ReadBytes(file, {1, 3}), (Bytes{2, 3, 4}));
+  EXPECT_EQ(ReadBytes(file, {4, 0}), Bytes());
   for (const ImageRange range :
        {ImageRange{2, 3}, {5, 0}, {~0ull, 2}, {0, ~0ull}, {1, 1ull << 40}}) {
-    EXPECT_EQ(CodeOf([&] { ReadBlock(file, range); }), resizer_errors::kCorruptArchive.code);
+    EXPECT_EQ(CodeOf([&] { ReadBytes(file, range); }), resizer_errors::kCorruptArchive.code);
   }
 }
 

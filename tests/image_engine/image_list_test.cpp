@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <numeric>
 
 #include "encryption/create_protection.h"
@@ -10,12 +9,14 @@
 #include "fs_processors/errors.h"
 #include "image_engine/list_io/image_list_reader.h"
 #include "image_engine/list_io/image_list_writer.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
 #include "tests/fixtures/memory_file.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using fixtures::FromHex;
 using fixtures::MemoryFile;
 using testing::ElementsAre;
@@ -110,7 +111,6 @@ ImageStreamInfo ReadImage(Bytes image) {
 }
 
 // 0 for success.
-uint32_t CodeOf(const std::function<void()>& action) { return CatchErrors(action).Code(); }
 uint32_t ReadError(const Bytes& image) {
   return CodeOf([&] { ReadImage(image); });
 }
@@ -145,8 +145,8 @@ TEST(ImageListTest, ReadsEveryKindOfItem) {
   EXPECT_EQ(disk.descriptor.name, u"C");
 
   const auto& partition = *info.items.Get<PartitionItem>(3);
-  EXPECT_EQ(partition.blocks[PartitionItem::kChunkIndex], (ImageRange{0, 8}));
-  EXPECT_EQ(partition.blocks[PartitionItem::kExclusions], (ImageRange{12, 2}));
+  EXPECT_EQ(partition.ranges[PartitionItem::kChunkIndex], (ImageRange{0, 8}));
+  EXPECT_EQ(partition.ranges[PartitionItem::kExclusions], (ImageRange{12, 2}));
   EXPECT_EQ(partition.info.kind, FileSystemKind::kFat16);
   EXPECT_EQ(partition.info.file_system_sectors, 0x4fffu);
   EXPECT_EQ(partition.info.feature_flags, PartitionInfo::kFat12);

@@ -112,7 +112,7 @@ Bytes MakeImage(bool encrypted) {
   const auto add = [&](const Partition& partition) {
     writer.BeginAppend(file);
     PartitionItem item{partition.info, {}, {}};
-    item.blocks[PartitionItem::kChunkIndex] = fixtures::StorePartition(
+    item.ranges[PartitionItem::kChunkIndex] = fixtures::StorePartition(
         writer, {kSector, 1, 24, 0}, compression::kZlib, partition.sectors);
     info.items.AppendItem(ImageItem(std::move(item)));
   };
@@ -464,8 +464,8 @@ TEST_F(ImageMounterTest, ResumesThePointInTimeOfAnEarlierMounter) {
 
 // Writes a partition's chunk index anew, as one whose chunks need other data to be read.
 void Deduplicate(fixtures::MemoryFile& file, PartitionItem& partition) {
-  ImageRange& range = partition.blocks[PartitionItem::kChunkIndex];
-  ChunkIndexBlock index = ReadChunkIndexBlock(file, range);
+  ImageRange& range = partition.ranges[PartitionItem::kChunkIndex];
+  ChunkIndex index = ReadChunkIndex(file, range);
   StoreWriter header;
   for (const uint16_t id : {2, 3, 4, 6}) header.Add(id, *index.header.Find(id));
   header.AddFlag(212);
@@ -482,7 +482,7 @@ TEST(ImageMounterRefusals, LeavePartitionsOutThatCannotBePrepared) {
       {[](auto&, PartitionItem&) {}, 0},
       {Deduplicate, resizer_errors::kDeduplicatedArchive.code},
       {[](auto&, PartitionItem& partition) {
-         partition.blocks[PartitionItem::kExclusions] = {0, 10};
+         partition.ranges[PartitionItem::kExclusions] = {0, 10};
        },
        file_errors::kNotSupported.code},
       {[](auto&, PartitionItem& partition) { partition.info.kind = FileSystemKind{3}; },

@@ -68,7 +68,7 @@ struct ImageMaker {
     PartitionItem partition;
     partition.info.sector_size = geometry.sector_size();
     partition.info.file_system_sectors = sectors.size() / geometry.sector_size();
-    partition.blocks[PartitionItem::kChunkIndex] = chunk_index;
+    partition.ranges[PartitionItem::kChunkIndex] = chunk_index;
     return *info.items.AppendItem(ImageItem(std::move(partition))).As<PartitionItem>();
   }
 
@@ -230,7 +230,7 @@ TEST(ImageReaderTest, TellsExclusionsAndPositions) {
   std::fill_n(sectors.begin() + 512 * 7, 512 * 8, uint8_t{0});
   ImageMaker maker;
   PartitionItem& partition = maker.AddSequential({512, 2, 4, 1}, sectors);
-  partition.blocks[PartitionItem::kExclusions] = {maker.file.size(), 2};
+  partition.ranges[PartitionItem::kExclusions] = {maker.file.size(), 2};
   maker.writer.BeginAppend(maker.file);
   maker.writer.WriteRaw(Bytes{0x05, 0x80});
   maker.AddSequential({512, 2, 4, 1}, sectors);
@@ -386,7 +386,7 @@ TEST(ImageReaderTest, HostileImagesEndInAnError) {
   ImageMaker maker;
   maker.AddSequential(geometry, Bytes(512 * 20, 1));
   PartitionItem& partition = maker.AddRandomAccess(geometry, Bytes(512 * 20, 1));
-  const uint64_t header = partition.blocks[PartitionItem::kChunkIndex].offset;
+  const uint64_t header = partition.ranges[PartitionItem::kChunkIndex].offset;
   const uint64_t list = maker.file.size();
   const Bytes sound = maker.Finish();
   ASSERT_TRUE(ReadEverything(sound));

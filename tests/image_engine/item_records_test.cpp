@@ -3,20 +3,19 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <random>
 
 #include "fs_processors/errors.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using fixtures::FromHex;
 
 using Bytes = std::vector<uint8_t>;
-
-uint32_t CodeOf(const std::function<void()>& action) { return CatchErrors(action).Code(); }
 
 TEST(TaggedStoreTest, WritesRecords) {
   StoreWriter store;
@@ -113,7 +112,7 @@ PartitionItem FullPartition(uint32_t kind, PartitionScheme scheme) {
   fill(descriptor.source_item, descriptor.value_60, descriptor.value_183);
   fill_all(descriptor.values_61, descriptor.values_69, descriptor.value_106, descriptor.value_182);
   descriptor.extents = {7, {{300, {{1, 2, 3}, {4, 5, 6}}}, {8, {}}, {9, {{1ull << 40, 7, 8}}}}};
-  for (ImageRange& range : item.blocks) fill(range.offset, range.length);
+  for (ImageRange& range : item.ranges) fill(range.offset, range.length);
   return item;
 }
 

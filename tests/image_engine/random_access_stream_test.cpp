@@ -8,19 +8,19 @@
 
 #include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
+#include "tests/fixtures/code_of.h"
 #include "tests/fixtures/memory_file.h"
 #include "tests/fixtures/stored_partition.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::CodeOf;
 using Bytes = std::vector<uint8_t>;
 using Fdisk::IoOperation;
 
 constexpr uint32_t kBlockSize = 512;  // 127 numbers in a block of the tree
 constexpr uint32_t kSectorSize = 512;
-
-uint32_t CodeOf(const std::function<void()>& action) { return CatchErrors(action).Code(); }
 
 // An archive in memory: it can be told to preserve and to commit, and takes nothing behind its end.
 class Archive : public fixtures::MemoryFile {
@@ -91,7 +91,7 @@ Bytes ReadWindows(const Bytes& archive, ImageRange header) {
   Archive file(archive);
   BlockStorage blocks(static_cast<ri_file&>(file));
   blocks.SetBlockSize(kBlockSize);
-  ChunkIndexBlock index = ReadChunkIndexBlock(file, header);
+  ChunkIndex index = ReadChunkIndex(file, header);
   const auto stream = RandomAccessStream::Open({file, blocks, kSectors}, index.header);
   Bytes data(std::size(kWindows) * kWindowBytes);
   uint8_t* target = data.data();
@@ -211,8 +211,8 @@ class Endurance {
   }
 
   std::unique_ptr<RandomAccessStream> Open(Mounter& mounter) {
-    ChunkIndexBlock index =
-        ReadChunkIndexBlock(archive_, earlier_.empty() ? Original().index : earlier_.back().header);
+    ChunkIndex index =
+        ReadChunkIndex(archive_, earlier_.empty() ? Original().index : earlier_.back().header);
     const auto source = mounter.Source(kSectors);
     return earlier_.empty() ? RandomAccessStream::Import(source, index, mounter.writing)
                             : RandomAccessStream::Reopen(source, index.header, mounter.writing);
@@ -285,7 +285,7 @@ TEST(RandomAccessFormatTest, StoresChunksInBlocks) {
 
   const Bytes& bytes = archive.bytes();
   EXPECT_EQ(bytes.size() % kBlockSize, 0u);
-  ChunkIndexBlock index = ReadChunkIndexBlock(archive, stream->header_range());
+  ChunkIndex index = ReadChunkIndex(archive, stream->header_range());
   StoreReader& header = index.header;
   const std::pair<uint16_t, uint32_t> expected[] = {{2, 512}, {3, 2},   {4, 3},   {6, 167},
                                                     {20, 7},  {140, 1}, {156, 2}, {210, 3}};
@@ -352,7 +352,7 @@ TEST(RandomAccessHeaderTest, RefusesWhatNobodyWrote) {
 TEST(RandomAccessStreamTest, RefusesTablesThatDoNotFit) {
   Archive archive(Original().archive);
   Mounter mounter(archive, kNoBlock, false);
-  ChunkIndexBlock index = ReadChunkIndexBlock(archive, Original().index);
+  ChunkIndex index = ReadChunkIndex(archive, Original().index);
   EXPECT_EQ(CodeOf([&] {
               RandomAccessStream::Import(mounter.Source(kSectors / 2), index, mounter.writing);
             }),
@@ -367,7 +367,7 @@ TEST(RandomAccessStreamTest, EndsWithDamagedTrees) {
   uint32_t free_start;
   {
     Mounter mounter(archive, kNoBlock, true);
-    ChunkIndexBlock index = ReadChunkIndexBlock(archive, Original().index);
+    ChunkIndex index = ReadChunkIndex(archive, Original().index);
     const auto stream =
         RandomAccessStream::Import(mounter.Source(kSectors), index, mounter.writing);
     header = stream->header_range();
@@ -409,7 +409,7 @@ TEST(RandomAccessStreamTest, EndsWithDamagedTrees) {
     }
     failed += 0 != CodeOf([&] {
                 Mounter mounter(damaged, free_start, i % 2 == 0);
-                ChunkIndexBlock index = ReadChunkIndexBlock(damaged, header);
+                ChunkIndex index = ReadChunkIndex(damaged, header);
                 const auto source = mounter.Source(kSectors);
                 const auto stream =
                     i % 3 == 0 ? RandomAccessStream::Resume(source, index.header, mounter.writing)

@@ -8,21 +8,16 @@
 #include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
 #include "tests/fixtures/memory_file.h"
+#include "tests/fixtures/stored_partition.h"
 
 namespace resizer {
 namespace {
 
+using fixtures::Compress;
 using Bytes = std::vector<uint8_t>;
 using Fdisk::IoOperation;
 using testing::ElementsAre;
 using testing::Pair;
-
-Bytes Compress(uint32_t compression, const Bytes& data) {
-  const auto compressor = CreateCompressor(compression);
-  Bytes packed(compressor->MaxOutputSize(data.size()));
-  packed.resize(compressor->Process(data, packed));
-  return packed;
-}
 
 // An archive that is told which ranges will be read.
 class Archive : public fixtures::MemoryFile {
@@ -58,7 +53,7 @@ struct StoredPartition {
     records.push_back(record);
   }
 
-  ChunkIndexBlock Write(fixtures::MemoryFile& file) const {
+  ChunkIndex Write(fixtures::MemoryFile& file) const {
     Bytes& image = file.bytes();
     const size_t count = records.size();
     const uint64_t start = image.size();
@@ -85,7 +80,7 @@ struct StoredPartition {
     image.push_back(static_cast<uint8_t>(header.size()));
     image.insert(image.end(), header.begin(), header.end());
     image.insert(image.end(), table.begin(), table.end());
-    return ReadChunkIndexBlock(file, range);
+    return ReadChunkIndex(file, range);
   }
 };
 
@@ -286,8 +281,8 @@ TEST(SequentialImageStream, HostileImagesEndInAnError) {
       Archive file;
       file.bytes() = std::move(image);
       const Common::Error error = CatchErrors([&] {
-        SequentialImageStream stream(
-            file, ReadChunkIndexBlock(file, {size - index_size, index_size}), 33, nullptr);
+        SequentialImageStream stream(file, ReadChunkIndex(file, {size - index_size, index_size}),
+                                     33, nullptr);
         stream.Preload();
         Bytes read;
         if (Common::Error status = Read(stream, 0, 33, read)) throw status;

@@ -76,7 +76,8 @@ TEST_F(EntriesTest, MovesFilesToAnotherFileSystem) {
       here.st_dev == there.st_dev || access("/dev/shm", W_OK) != 0) {
     GTEST_SKIP() << "no second file system";
   }
-  const std::string other = MakeFolder("/dev/shm/zar-platform-XXXXXX");
+  const fixtures::TempFolder elsewhere("/dev/shm");
+  const std::string other = elsewhere.path();
   const std::u16string target = PathFromLinux(other + "/moved");
   Write("a", std::string(3'000'000, 'x'));
   fs::resize_file(Linux("a"), 1 << 30);
@@ -105,7 +106,6 @@ TEST_F(EntriesTest, MovesFilesToAnotherFileSystem) {
   moved.read(data.data(), 3'000'001);
   EXPECT_TRUE(data == std::string(3'000'000, 'x') + '\0');
   EXPECT_EQ(std::distance(fs::directory_iterator(other), {}), 1);  // nothing is left behind
-  fs::remove_all(other);
 }
 
 TEST_F(EntriesTest, LinksKeepTheirTargets) {

@@ -111,10 +111,7 @@ TEST_F(FoldersTest, ProgramIsItsOwnModule) {
 }
 
 TEST_F(FoldersTest, VolumesAreKnownByTheirFiles) {
-  std::u16string volume;
   VolumeInformation information;
-  ASSERT_TRUE(GetVolumePathNameW(u"C:\\proc\\self\\status", volume));
-  EXPECT_EQ(volume, u"C:\\proc\\");
   ASSERT_TRUE(GetVolumeInformationW(u"C:\\proc\\self\\status", information));
   EXPECT_EQ(information.file_system, u"proc");
   EXPECT_EQ(GetDriveTypeW(u"D:\\"), DriveType::kNoRootDirectory);

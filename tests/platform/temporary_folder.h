@@ -1,22 +1,17 @@
-// A folder of its own for each test, removed with everything in it.
+// Gives each test a folder of its own, whose files have a Linux and a Windows path.
 #pragma once
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 
 #include "platform/paths.h"
+#include "tests/fixtures/temp_folder.h"
 
 class TemporaryFolder : public testing::Test {
  protected:
-  ~TemporaryFolder() override { std::filesystem::remove_all(folder_); }
-
-  static std::string MakeFolder(std::string pattern) { return mkdtemp(pattern.data()); }
-
   std::string Linux(const std::string& name) const { return folder_ + "/" + name; }
   std::u16string Windows(const std::string& name) const {
     return platform::PathFromLinux(Linux(name));
@@ -30,5 +25,6 @@ class TemporaryFolder : public testing::Test {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  const std::string folder_ = MakeFolder(testing::TempDir() + "zar-platform-XXXXXX");
+  const fixtures::TempFolder temp_folder_;
+  const std::string folder_ = temp_folder_.path();
 };

@@ -1,7 +1,6 @@
 // How a block map stores its changed pages: each gets a new block, and its parent changes with it.
 // Taking and freeing blocks can change the map once more, so passes go over the tree until one
 // changes nothing; only then pages are written.
-#include <algorithm>
 #include <utility>
 
 #include "archive_media/container/block_map.h"

@@ -11,6 +11,7 @@
 
 #include "archive_media/container/block_map.h"
 #include "archive_media/container/container_file.h"
+#include "archive_media/record_failure.h"
 #include "file_access/control_requests.h"
 #include "file_access/streams.h"
 
@@ -33,9 +34,10 @@ class ContainerArchive : public virtual ri_file {
   virtual void ReadRange(uint64_t position, std::span<uint8_t> bytes, uint64_t& done);
   virtual std::vector<AllocatedRange> FindAllocated(uint64_t position, uint64_t length);
 
-  // Runs a public operation: nothing while an error is recorded, and what it throws is recorded.
   template <typename Steps>
-  void Run(Steps steps);
+  void Run(const Steps& steps) {
+    RecordFailure(*this, steps);
+  }
 
   const std::unique_ptr<ContainerFile> file_;
   const uint32_t block_size_;
@@ -53,17 +55,5 @@ class ContainerArchive : public virtual ri_file {
   // The stretch that begins at `position`, cut to `length` bytes.
   Stretch FindStretch(uint64_t position, uint64_t length);
 };
-
-template <typename Steps>
-void ContainerArchive::Run(Steps steps) {
-  if (has_error()) return;
-  try {
-    steps();
-  } catch (const Common::Error& error) {
-    set_error(error);
-  } catch (const std::bad_alloc&) {
-    set_error(Common::Error(Here(), file_errors::kNoMemory));
-  }
-}
 
 }  // namespace backupmedia

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <new>
 #include <utility>
 
 namespace backupmedia {
@@ -185,20 +184,17 @@ void ContainerWriter::Commit() {
 
 std::unique_ptr<rio_file> OpenContainerWriter(rio_dir& folder, std::u16string_view name,
                                               std::unique_ptr<ArchiveCallback> callback,
-                                              bool exclusive, Common::Error& error) try {
-  error = {};
-  std::unique_ptr<rio_dir> parent(folder.open_parent(name));
-  if (!parent) throw folder.take_error();
-  auto file = std::make_unique<WritableContainerFile>(std::move(parent), std::u16string(name),
-                                                      std::move(callback), exclusive);
-  std::vector<uint8_t> header_block = file->Open();
-  return std::make_unique<ContainerWriter>(std::move(file), header_block);
-} catch (const Common::Error& failure) {
-  error = failure;
-  return nullptr;
-} catch (const std::bad_alloc&) {
-  error = Common::Error(Here(), file_errors::kNoMemory);
-  return nullptr;
+                                              bool exclusive, Common::Error& error) {
+  std::unique_ptr<rio_file> archive;
+  error = CatchFailure([&] {
+    std::unique_ptr<rio_dir> parent(folder.open_parent(name));
+    if (!parent) throw folder.take_error();
+    auto file = std::make_unique<WritableContainerFile>(std::move(parent), std::u16string(name),
+                                                        std::move(callback), exclusive);
+    std::vector<uint8_t> header_block = file->Open();
+    archive = std::make_unique<ContainerWriter>(std::move(file), header_block);
+  });
+  return archive;
 }
 
 }  // namespace backupmedia

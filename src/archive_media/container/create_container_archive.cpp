@@ -1,5 +1,3 @@
-#include <new>
-
 #include "archive_media/archive_media.h"
 #include "archive_media/container/container_archive.h"
 
@@ -25,13 +23,9 @@ std::unique_ptr<ri_file> Open(ri_dir& folder, std::u16string_view name,
 
 std::unique_ptr<ri_file> CreateContainerArchive(ri_dir& folder, std::u16string_view name,
                                                 std::unique_ptr<ArchiveCallback> callback,
-                                                bool exclusive, Common::Error& error) try {
-  error = {};
-  return Open(folder, name, std::move(callback), exclusive);
-} catch (const Common::Error& failure) {
-  error = failure;
-  return nullptr;
-} catch (const std::bad_alloc&) {
-  error = Common::Error(Here(), file_errors::kNoMemory);
-  return nullptr;
+                                                bool exclusive, Common::Error& error) {
+  std::unique_ptr<ri_file> archive;
+  error = backupmedia::CatchFailure(
+      [&] { archive = Open(folder, name, std::move(callback), exclusive); });
+  return archive;
 }

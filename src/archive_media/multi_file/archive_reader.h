@@ -10,6 +10,7 @@
 
 #include "archive_media/archive_callback.h"
 #include "archive_media/multi_file/archive_state.h"
+#include "archive_media/record_failure.h"
 #include "file_access/control_requests.h"
 
 namespace backupmedia {
@@ -31,17 +32,9 @@ class MultiFileArchiveReader : public virtual ri_file {
   void control(control_request& request) override;
 
  protected:
-  // Runs an operation and records what it throws. Does nothing while an error is recorded.
-  template <typename Operation>
-  void Run(Operation operation) {
-    if (has_error()) return;
-    try {
-      operation();
-    } catch (const Common::Error& error) {
-      set_error(error);
-    } catch (const std::bad_alloc&) {
-      set_error(Common::Error(Here(), file_errors::kNoMemory));
-    }
+  template <typename Steps>
+  void Run(const Steps& steps) {
+    RecordFailure(*this, steps);
   }
 
   VolumeFile& OpenVolume(uint32_t index);

@@ -1,6 +1,4 @@
 // What the archive stream tells about its volumes.
-#include <algorithm>
-
 #include "archive_media/multi_file/archive_reader.h"
 
 namespace backupmedia {

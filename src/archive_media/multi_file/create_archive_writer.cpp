@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <new>
 
 #include "archive_media/archive_media.h"
 #include "archive_media/multi_file/next_volume.h"
@@ -11,22 +10,19 @@ using backupmedia::MultiFileArchiveRandomAccess;
 std::unique_ptr<rio_file> CreateArchiveWriter(rio_dir& folder, std::u16string_view name,
                                               std::unique_ptr<ArchiveCallback> callback,
                                               int64_t volume_size_limit, bool reopen_last_append,
-                                              Common::Error& error) try {
-  error = {};
-  std::unique_ptr<rio_dir> root(folder.open_dir(u"."));
-  if (!root) throw folder.take_error();
+                                              Common::Error& error) {
+  std::unique_ptr<MultiFileArchiveRandomAccess> archive;
+  error = backupmedia::CatchFailure([&] {
+    std::unique_ptr<rio_dir> root(folder.open_dir(u"."));
+    if (!root) throw folder.take_error();
 
-  const auto limit = static_cast<uint64_t>(std::max<int64_t>(volume_size_limit, 0));
-  ArchiveState state = backupmedia::LoadArchive(*root, name);
-  TakeUpReservedData(state, limit);
-  auto archive = std::make_unique<MultiFileArchiveRandomAccess>(std::move(state), std::move(root),
-                                                                std::move(callback), limit);
-  if (reopen_last_append) archive->ReopenLastAppend();
+    const auto limit = static_cast<uint64_t>(std::max<int64_t>(volume_size_limit, 0));
+    ArchiveState state = backupmedia::LoadArchive(*root, name);
+    TakeUpReservedData(state, limit);
+    auto opened = std::make_unique<MultiFileArchiveRandomAccess>(std::move(state), std::move(root),
+                                                                 std::move(callback), limit);
+    if (reopen_last_append) opened->ReopenLastAppend();
+    archive = std::move(opened);
+  });
   return archive;
-} catch (const Common::Error& failure) {
-  error = failure;
-  return nullptr;
-} catch (const std::bad_alloc&) {
-  error = Common::Error(Here(), file_errors::kNoMemory);
-  return nullptr;
 }

@@ -13,12 +13,15 @@ void MultiFileArchiveRandomAccess::StartNewVolume() {
   if (header.data_offset + table_size >= volume_size_limit_) {
     throw Common::Error(Here(), file_errors::kNotSupported);  // no room for data
   }
+  VolumeLayout volumes = volumes_;  // grows first: the file must not have its name in vain
+  volumes.Add({header.tag, 0});
+  MakeRoomBehind(place_, header);
   {
     NewFile file(place_, archive_id_, ArchiveNameGenerator::kNewVolume);
     WriteAsking(file, header);
     file.Finish(header.number);
   }
-  volumes_.Add({header.tag, 0});
+  volumes_ = std::move(volumes);
   changed_ = true;
   OpenForWriting(header.number - 1);
 }
@@ -59,24 +62,31 @@ void MultiFileArchiveRandomAccess::flush() {
   });
 }
 
-// Brings what was written to disk. From here on the volumes made since the last flush are the
-// archive's own.
+// Brings what was written to disk.
 void MultiFileArchiveRandomAccess::CommitVolumes() {
   for (uint32_t index = first_writable_; index < volumes_.count(); ++index) {
     rio_file& file = *OpenForWriting(index).writable;
-    if (index >= first_made_) {
-      constexpr std::array<uint8_t, kGrowingMark.size()> kNoMark{};
-      file.seek_set(VolumeHeader::kSize);
-      WriteExact(file, kNoMark.data(), kNoMark.size());
-    }
     file.flush();
     if (const Common::Error error = file.take_error()) throw error;
   }
 }
 
+// From here on the volume is the archive's own, whatever becomes of this object.
+void MultiFileArchiveRandomAccess::EndGrowing(uint32_t index) {
+  if (index < first_made_) return;
+  constexpr std::array<uint8_t, kGrowingMark.size()> kNoMark{};
+  rio_file& file = *OpenForWriting(index).writable;
+  file.seek_set(VolumeHeader::kSize);
+  WriteExact(file, kNoMark.data(), kNoMark.size());
+  file.flush();
+  if (const Common::Error error = file.take_error()) throw error;
+}
+
 // Ends the last volume with the table of all volumes. When it does not fit there, a new volume
-// holds it alone.
+// holds it alone. That last volume keeps its mark until the table is there: an archive whose writer
+// is killed before can then grow again.
 void MultiFileArchiveRandomAccess::WriteVolumeTable() {
+  for (uint32_t index = first_made_; index + 1 < volumes_.count(); ++index) EndGrowing(index);
   while (true) {
     const uint32_t index = volumes_.count() - 1;
     const VolumeFile& volume = OpenForWriting(index);
@@ -84,11 +94,12 @@ void MultiFileArchiveRandomAccess::WriteVolumeTable() {
     const uint64_t end = volume.header.data_offset + data_size;
     const std::vector<uint8_t> table = MakeVolumeTable(volume.header, end);
     const bool is_too_long = end + table.size() >= volume_size_limit_;
-    if (!is_too_long && WriteEnd(*volume.writable, end, table)) return;
+    if (!is_too_long && WriteEnd(*volume.writable, end, table)) return EndGrowing(index);
     if (data_size == 0) {  // another volume would have no more room
       throw Common::Error(Here(),
                           is_too_long ? file_errors::kNotSupported : file_errors::kDiskFull);
     }
+    EndGrowing(index);
     StartNewVolume();
   }
 }
@@ -121,13 +132,15 @@ bool MultiFileArchiveRandomAccess::WriteEnd(rio_file& file, uint64_t end,
   return is_complete;
 }
 
+// The last one first, and none before one that stays: unfinished volumes do no harm, but a gap
+// among them keeps the archive from being opened.
 void MultiFileArchiveRandomAccess::DeleteMadeVolumes() {
-  for (uint32_t index = first_made_; index < volumes_.count(); ++index) {
-    try {
+  try {
+    for (uint32_t index = volumes_.count(); index-- > first_made_;) {
       place_.Delete(index + 1, Wanted(index), VolumePlace::Reach::kNewFiles);
-    } catch (const std::exception&) {  // nothing is lost when it stays
-    } catch (const Common::Error&) {
     }
+  } catch (const std::exception&) {
+  } catch (const Common::Error&) {
   }
 }
 

@@ -14,8 +14,11 @@ NewFile::NewFile(VolumePlace& place, uint64_t archive_id, uint32_t temporary_nam
 NewFile::~NewFile() {
   if (named_) return;
   file_.reset();
-  place_.folder().delete_file(temporary_name_);
-  place_.folder().take_error();
+  try {
+    place_.folder().delete_file(temporary_name_);
+    place_.folder().take_error();
+  } catch (const std::bad_alloc&) {  // the next new file replaces it
+  }
 }
 
 void NewFile::Write(std::span<const uint8_t> bytes) {

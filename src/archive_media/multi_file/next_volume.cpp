@@ -34,6 +34,12 @@ VolumeHeader MakeNextHeader(uint64_t archive_id, const VolumeLayout& volumes) {
   return header;
 }
 
+void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header) {
+  uint32_t end = header.number + 1;
+  while (place.OpenNamed(end, {header.archive_id, end, {}})) ++end;
+  while (--end > header.number) place.MakeRoom(end, {header.archive_id, end, {}});
+}
+
 std::vector<uint8_t> VolumeStart(const VolumeHeader& header) {
   std::vector<uint8_t> start(header.data_offset);
   std::ranges::copy(VolumeHeaderBytes(header), start.begin());
@@ -53,6 +59,7 @@ void TakeUpReservedData(ArchiveState& state, uint64_t volume_size_limit) {
     throw Common::Error(Here(), file_errors::kNotSupported);
   }
 
+  MakeRoomBehind(state.place, header);
   NewFile file(state.place, state.archive_id, ArchiveNameGenerator::kNewVolume);
   file.Write(VolumeStart(header));
   Copy(reserved, file);

@@ -38,6 +38,7 @@ class MultiFileArchiveRandomAccess : public rio_file, public MultiFileArchiveRea
   void StartNewVolume();
   void WriteAsking(NewFile& file, const VolumeHeader& header);
   void CommitVolumes();
+  void EndGrowing(uint32_t index);
   void WriteVolumeTable();
   std::vector<uint8_t> MakeVolumeTable(VolumeHeader header, uint64_t end) const;
   static bool WriteEnd(rio_file& file, uint64_t end, std::span<const uint8_t> bytes);

@@ -12,6 +12,10 @@ void MultiFileArchiveRandomAccess::control(control_request& request) {
       ReserveData(*data);
     } else if (request.As<CommitRequest>()) {
       CommitVolumes();
+      // Volumes that outlive this object without a flush must not be taken for leftovers.
+      for (uint32_t index = first_made_; keeps_ && index < volumes_.count(); ++index) {
+        EndGrowing(index);
+      }
     } else if (auto* range = request.As<DeleteVolumesRequest>()) {
       DeleteVolumes(*range);
     } else if (request.As<DeleteReservedDataRequest>()) {

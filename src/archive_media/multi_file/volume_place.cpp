@@ -65,8 +65,7 @@ std::optional<VolumeFile> VolumePlace::OpenForWriting(const WantedVolume& wanted
   for (const uint32_t name : {wanted.number.value(), ArchiveNameGenerator::kBaseName}) {
     std::unique_ptr<rio_file> file(folder_->open_rw(names_.GenerateName(name), false));
     if (!file) {
-      const Common::Error error = folder_->take_error();
-      if (!IsMissing(error)) throw error;
+      ThrowUnlessNoFile(name);
       continue;
     }
     rio_file* const writable = file.get();
@@ -102,19 +101,26 @@ std::optional<VolumeFile> VolumePlace::OpenAny(uint32_t name) {
 VolumePlace::Look VolumePlace::LookFor(uint32_t name, const WantedVolume& wanted) {
   Look look;
   std::unique_ptr<ri_file> file(folder_->open_file(names_.GenerateName(name), false));
-  if (!file) {
-    const Common::Error error = folder_->take_error();
-    if (!IsMissing(error)) throw error;
-    return look;
-  }
+  if (!file && ThrowUnlessNoFile(name)) return look;
   look.found = Examine(std::move(file), wanted, look.damage);
   if (look.found) return look;
 
-  // In a union, the file that was opened can hide the right one.
+  // In a union, what has this name in one folder can hide the right file in another.
   ForEachFile(name, [&](i_dir::iterator& entry) {
-    if (!look.found) look.found = Examine(OpenEntry(entry), wanted, look.damage);
+    if (look.found || IsFolderKind(entry.kind())) return;
+    look.found = Examine(OpenEntry(entry), wanted, look.damage);
   });
   return look;
+}
+
+// After an opening that failed. False when a folder has the name: volumes of an archive without an
+// extension are easily called like one. Throws any failure that a file could have caused.
+bool VolumePlace::ThrowUnlessNoFile(uint32_t name) {
+  const Common::Error error = folder_->take_error();
+  if (IsMissing(error)) return true;
+  const std::unique_ptr<i_dir::iterator> entry(folder_->find(names_.GenerateName(name)));
+  if (!entry || !IsFolderKind(entry->kind())) throw error;
+  return false;
 }
 
 // None for another volume, and for a file that is none; when it may have been one, `damage` tells.
@@ -203,6 +209,7 @@ uint32_t VolumePlace::SettleBaseName(const VolumeHeader& named) {
 void VolumePlace::MakeRoom(uint32_t name, const WantedVolume& own) {
   bool found = false;
   ForEachFile(name, [&](i_dir::iterator& entry) {
+    if (IsFolderKind(entry.kind()) && !LiesWithNewFiles(entry)) return;  // in nobody's way
     if (!IsLeftover(entry, own)) throw Common::Error(Here(), file_errors::kAlreadyExists);
     found = true;
   });

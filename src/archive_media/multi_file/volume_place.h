@@ -83,6 +83,7 @@ class VolumePlace {
   };
 
   Look LookFor(uint32_t name, const WantedVolume& wanted);
+  bool ThrowUnlessNoFile(uint32_t name);
   std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVolume& wanted,
                                     Common::Error& damage) const;
   bool IsLeftover(i_dir::iterator& entry, const WantedVolume& own);

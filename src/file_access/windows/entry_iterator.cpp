@@ -2,19 +2,10 @@
 
 #include "file_access/control_requests.h"
 #include "file_access/windows/file_security.h"
+#include "file_access/windows/file_times.h"
 #include "file_access/windows/win32_errors.h"
 #include "platform/files.h"
 #include "platform/last_error.h"
-
-namespace {
-
-// Unlike FileTimeToUnixMs, keeps a file's date also when it is the start of 1980.
-int64_t ToMilliseconds(int64_t file_time) {
-  constexpr int64_t kFrom1601To1970 = 11'644'473'600'000;
-  return file_time ? file_time / 10'000 - kFrom1601To1970 : 0;
-}
-
-}  // namespace
 
 entry_iterator::entry_iterator(std::u16string folder, platform::DirectoryEntry entry)
     : folder_(std::move(folder)), entry_(std::move(entry)), stands_(true) {}
@@ -63,10 +54,14 @@ object_kind entry_iterator::kind() {
   return is_folder ? object_kind::folder : object_kind::file;
 }
 
-int64_t entry_iterator::modified_time() { return IsUsable() ? ToMilliseconds(entry_.modified) : 0; }
-int64_t entry_iterator::changed_time() { return IsUsable() ? ToMilliseconds(entry_.changed) : 0; }
-int64_t entry_iterator::created_time() { return IsUsable() ? ToMilliseconds(entry_.created) : 0; }
-int64_t entry_iterator::accessed_time() { return IsUsable() ? ToMilliseconds(entry_.accessed) : 0; }
+int64_t entry_iterator::modified_time() { return TimeOf(entry_.modified); }
+int64_t entry_iterator::changed_time() { return TimeOf(entry_.changed); }
+int64_t entry_iterator::created_time() { return TimeOf(entry_.created); }
+int64_t entry_iterator::accessed_time() { return TimeOf(entry_.accessed); }
+
+int64_t entry_iterator::TimeOf(int64_t file_time) const {
+  return IsUsable() ? ExactFileTimeToUnixMs(file_time) : 0;
+}
 
 std::u16string_view entry_iterator::owner_name() {
   if (!IsUsable()) return {};

@@ -44,6 +44,7 @@ class entry_iterator : public i_dir::iterator {
 
   bool IsUsable() const { return stands_ && !has_error(); }
   bool IsLink() const;
+  int64_t TimeOf(int64_t file_time) const;
   std::u16string EntryPath() const { return folder_ + entry_.name; }
   std::u16string ReadOwner();
   uint32_t ReadLinkCount();

@@ -25,10 +25,13 @@ int64_t TimeZoneBiasMilliseconds() {
   return -local.tm_gmtoff * int64_t{1000};
 }
 
+int64_t ExactFileTimeToUnixMs(int64_t file_time) {
+  return file_time == 0 ? 0 : file_time / kStepsPerMs - kEpochDistanceMs;
+}
+
 int64_t FileTimeToUnixMs(int64_t file_time) {
   static const int64_t fat_epoch = (TimeZoneBiasMilliseconds() + k1980Ms) * kStepsPerMs;
-  if (file_time == 0 || file_time == fat_epoch) return 0;
-  return file_time / kStepsPerMs - kEpochDistanceMs;
+  return file_time == fat_epoch ? 0 : ExactFileTimeToUnixMs(file_time);
 }
 
 int64_t UnixMsToFileTime(int64_t milliseconds) {

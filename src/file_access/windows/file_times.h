@@ -7,6 +7,7 @@
 int64_t CurrentTimeMilliseconds();
 int64_t TimeZoneBiasMilliseconds();  // UTC minus local time, now
 
+int64_t ExactFileTimeToUnixMs(int64_t file_time);
 // The start of 1980 in local time also gives 0: FAT stores it where no time is known.
 int64_t FileTimeToUnixMs(int64_t file_time);
 int64_t UnixMsToFileTime(int64_t milliseconds);

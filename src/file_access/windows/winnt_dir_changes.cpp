@@ -1,7 +1,6 @@
 // How a folder of the operating system changes its entries.
 #include "file_access/windows/file_security.h"
 #include "file_access/windows/file_times.h"
-#include "file_access/windows/win32_errors.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/folders.h"
 #include "platform/last_error.h"

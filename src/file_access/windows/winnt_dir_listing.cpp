@@ -2,7 +2,6 @@
 #include "file_access/windows/drive_iterators.h"
 #include "file_access/windows/entry_iterator.h"
 #include "file_access/windows/join_path.h"
-#include "file_access/windows/win32_errors.h"
 #include "file_access/windows/winnt_dir.h"
 #include "kernel/text/letter_case.h"
 

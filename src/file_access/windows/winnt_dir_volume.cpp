@@ -1,6 +1,5 @@
 // What a folder of the operating system tells about its volume and itself.
 #include "file_access/windows/drive_iterators.h"
-#include "file_access/windows/win32_errors.h"
 #include "file_access/windows/winnt_dir.h"
 
 object_kind winnt_dir::kind() {

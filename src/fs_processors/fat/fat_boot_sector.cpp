@@ -23,8 +23,6 @@ uint32_t ReadTotalSectors(FileSystemKind kind, const uint8_t* sector) {
 }
 
 void ReadCommonFields(const uint8_t* sector, FatLayout& layout) {
-  constexpr uint32_t kLargestCluster = 128;
-  constexpr uint32_t kMostFats = 127;
   const uint16_t sector_size = LoadLe<uint16_t>(sector + 11);
   layout.cluster_size = sector[13];
   layout.reserved_sectors = LoadLe<uint16_t>(sector + 14);
@@ -33,7 +31,7 @@ void ReadCommonFields(const uint8_t* sector, FatLayout& layout) {
   Require(sector[0] == 0xe9 || sector[0] == 0xeb);
   Require(LoadLe<uint16_t>(sector + 510) == 0xaa55);
   Require((sector_size != 0 ? sector_size : 512) == layout.sector_size);
-  Require(std::has_single_bit(layout.cluster_size) && layout.cluster_size <= kLargestCluster);
+  Require(std::has_single_bit(layout.cluster_size) && layout.cluster_size <= kLargestFatCluster);
   Require(layout.reserved_sectors != 0);
   Require(layout.fat_count != 0 && layout.fat_count <= kMostFats);
 }

@@ -8,6 +8,9 @@
 
 namespace resizer {
 
+inline constexpr uint32_t kLargestFatCluster = 128;  // sectors
+inline constexpr uint32_t kMostFats = 127;           // copies of the table
+
 struct FatLayout {
   FileSystemKind kind = FileSystemKind::kFat16;
   uint32_t sector_size = 512;  // bytes

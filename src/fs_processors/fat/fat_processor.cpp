@@ -48,9 +48,7 @@ void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
   AlignedBuffer sector(sector_size_);
   ReadSectors(0, 1, sector.data());
   if (!parameters.keep_geometry) {
-    StoreLe(sector.data() + 24, GetGeometryWord());
-    StoreLe(sector.data() + 28,
-            static_cast<uint32_t>(start_sector_) - parameters.hidden_sector_base);
+    SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
   }
   if (parameters.mark_dirty) MarkFatDirty(GetKind(), sector.data());
   WriteSectors(0, 1, sector.data());
@@ -92,7 +90,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (!IsSectorSize(sector_size_)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT sector size");
   }
-  if (!IsPowerOfTwo(block_size_, 1, 128)) {
+  if (!IsPowerOfTwo(block_size_, 1, kLargestFatCluster)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT cluster size");
   }
   layout_.sector_size = sector_size_;
@@ -108,7 +106,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   needed_clusters_ = info.fat.needed_clusters;
   root_entries_ = info.record_count;
   if (layout_.reserved_sectors == 0 || layout_.sectors_per_fat == 0 || layout_.fat_count == 0 ||
-      layout_.fat_count > 127 || layout_.DataStart() >= info.sector_count) {
+      layout_.fat_count > kMostFats || layout_.DataStart() >= info.sector_count) {
     ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
   }
 }

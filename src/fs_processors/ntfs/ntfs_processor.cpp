@@ -30,9 +30,7 @@ void NTFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
   ReadSectors(0, 1, sector.data());
   StoreLe(sector.data() + 0x28, boot_.ClusterSectors());
   if (!parameters.keep_geometry) {
-    StoreLe(sector.data() + 0x18, GetGeometryWord());
-    StoreLe(sector.data() + 0x1c,
-            static_cast<uint32_t>(start_sector_) - parameters.hidden_sector_base);
+    SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
   }
   WriteSectors(0, 1, sector.data());
   if (copy != 0) WriteSectors(copy, 1, sector.data());

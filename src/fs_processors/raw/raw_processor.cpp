@@ -72,7 +72,7 @@ void NoFSProcessor::FitSource() {
 
 void NoFSProcessor::DecideOnBootSectors(const ResizeParameters& parameters) {
   fix_boot_sectors_ = !parameters.keep_geometry && HasPlaceInBootSector(carried_.kind);
-  hidden_sectors_ = static_cast<uint32_t>(start_sector_) - parameters.hidden_sector_base;
+  hidden_sector_base_ = parameters.hidden_sector_base;
 }
 
 void NoFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
@@ -83,12 +83,12 @@ void NoFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
 void NoFSProcessor::FixBootSectorsInPlace() {
   AlignedBuffer sector(sector_size_);
   ReadSectors(0, 1, sector.data());
-  if (PatchBootSector(sector.data(), hidden_sectors_)) WriteSectors(0, 1, sector.data());
+  if (PatchBootSector(sector.data(), hidden_sector_base_)) WriteSectors(0, 1, sector.data());
 
   const uint64_t copy = BootSectorCopy();
   if (copy == 0) return;
   ReadSectors(copy, 1, sector.data());
-  if (PatchBootSector(sector.data(), static_cast<uint32_t>(start_sector_))) {
+  if (PatchBootSector(sector.data(), 0)) {
     WriteSectors(copy, 1, sector.data());
   } else {
     boot_record_positions_[0] = 0;
@@ -97,11 +97,10 @@ void NoFSProcessor::FixBootSectorsInPlace() {
 
 void NoFSProcessor::FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count) {
   if (!fix_boot_sectors_) return;
-  if (position == 0) PatchBootSector(sectors, hidden_sectors_);
+  if (position == 0) PatchBootSector(sectors, hidden_sector_base_);
   const uint64_t copy = BootSectorCopy();
   if (copy == 0 || copy < position || copy - position >= count) return;
-  if (!PatchBootSector(sectors + (copy - position) * sector_size_,
-                       static_cast<uint32_t>(start_sector_))) {
+  if (!PatchBootSector(sectors + (copy - position) * sector_size_, 0)) {
     boot_record_positions_[0] = 0;
   }
 }
@@ -113,13 +112,12 @@ uint64_t NoFSProcessor::BootSectorCopy() const {
 }
 
 // Answers whether it is a boot sector at all.
-bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sectors) const {
+bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base) const {
   if (sector_size_ < 512 || LoadLe<uint16_t>(sector + 510) != 0xaa55 ||
       (sector[0] != 0xe9 && sector[0] != 0xeb)) {
     return false;
   }
-  StoreLe(sector + 24, GetGeometryWord());
-  StoreLe(sector + 28, hidden_sectors);
+  SetPlaceInBootSector(sector, hidden_sector_base);
   return true;
 }
 

@@ -33,7 +33,7 @@ class NoFSProcessor : public FSProcessor {
   void FixBootSectorsInPlace();
   // The same within `count` sectors that are about to be written to `position`.
   void FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count);
-  bool PatchBootSector(uint8_t* sector, uint32_t hidden_sectors) const;
+  bool PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base) const;
 
   void FitSource();
   void CopyForwards(FSProcessor& source);
@@ -45,7 +45,7 @@ class NoFSProcessor : public FSProcessor {
 
   PartitionInfo carried_;  // whose sectors these are
   bool fix_boot_sectors_ = false;
-  uint32_t hidden_sectors_ = 0;  // for the first sector
+  uint32_t hidden_sector_base_ = 0;  // for the first sector; the copy has none
 
   // Sectors here and of the source that fill one unit of a copy.
   uint64_t sectors_per_unit_ = 1;

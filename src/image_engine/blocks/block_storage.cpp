@@ -1,5 +1,7 @@
 #include "image_engine/block_storage.h"
 
+#include <vector>
+
 #include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/read_only_stream.h"

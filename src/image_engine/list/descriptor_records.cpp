@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "fs_processors/bitmap.h"
 #include "fs_processors/errors.h"
 #include "image_engine/list/extent_records.h"
 #include "image_engine/list/record_fields.h"
@@ -160,7 +161,7 @@ std::vector<uint32_t> ReadMembers(StoreReader& store) {
   std::vector<uint32_t> members;
   const auto bits = store.Find(kMembersRecord);
   for (uint32_t i = 0; bits && i < bits->size() * 8; ++i) {
-    if ((*bits)[i / 8] >> (i % 8) & 1) members.push_back(i);
+    if (TestBit(bits->data(), i)) members.push_back(i);
   }
   return members;
 }

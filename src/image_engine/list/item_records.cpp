@@ -22,8 +22,8 @@ struct RangeRecords {
 };
 constexpr RangeRecords kChunkIndexRecords{0, 1};
 
-// In the order of PartitionItem::Block.
-constexpr RangeRecords kPartitionRecords[PartitionItem::kBlockCount] = {
+// In the order of PartitionItem::Range.
+constexpr RangeRecords kPartitionRecords[PartitionItem::kRangeCount] = {
     kChunkIndexRecords, {93, 94},       {204, 205},     {147, 148},
     {32771, 32772},     {32778, 32779}, {32783, 32784}, {32781, 32782}};
 
@@ -42,17 +42,17 @@ ImageRange ReadRange(RangeRecords records, StoreReader& store) {
 void WritePartition(const PartitionItem& partition, StoreWriter& store) {
   WritePartitionInfo(partition.info, store);
   WritePartitionDescriptor(partition.descriptor, store);
-  for (size_t i = 0; i < partition.blocks.size(); ++i) {
-    WriteRange(partition.blocks[i], kPartitionRecords[i], store);
+  for (size_t i = 0; i < partition.ranges.size(); ++i) {
+    WriteRange(partition.ranges[i], kPartitionRecords[i], store);
   }
 }
 
 PartitionItem ReadPartition(StoreReader& store) {
   PartitionItem partition{ReadPartitionInfo(store), ReadPartitionDescriptor(store), {}};
-  for (size_t i = 0; i < partition.blocks.size(); ++i) {
-    partition.blocks[i] = ReadRange(kPartitionRecords[i], store);
+  for (size_t i = 0; i < partition.ranges.size(); ++i) {
+    partition.ranges[i] = ReadRange(kPartitionRecords[i], store);
   }
-  if (partition.blocks[PartitionItem::kExclusions].length != 0) {
+  if (partition.ranges[PartitionItem::kExclusions].length != 0) {
     partition.descriptor.files_left_out = true;
   }
   return partition;

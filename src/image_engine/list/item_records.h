@@ -6,6 +6,9 @@
 
 namespace resizer {
 
+// The last item of a list may have it behind its own records, to fill up a cipher block.
+inline constexpr uint16_t kPaddingRecord = 198;
+
 // Of an item that is not deleted. `is_first`: in its list.
 void WriteImageItem(const ImageItem& item, bool is_first, StoreWriter& store);
 

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "fs_processors/errors.h"
+#include "fs_processors/volume_label.h"
 #include "image_engine/list/record_fields.h"
 #include "kernel/text/code_page.h"
 #include "kernel/text/utf.h"
@@ -29,7 +30,6 @@ constexpr uint16_t kOldLabelRecord = 34;
 constexpr uint16_t kNeededClustersRecord = 102;
 constexpr uint16_t kOldNeededClustersRecord = 52;
 constexpr uint16_t kFatNeededClustersRecord = 54;
-constexpr size_t kLongestLabel = 255;
 
 // Kinds that have no processor here.
 constexpr FileSystemKind kKind3{3}, kKind7{7}, kKind8{8}, kFat12{12}, kKind16{16};
@@ -125,20 +125,10 @@ void WriteLabel(std::u16string_view label, StoreWriter& store) {
   store.Add(kLabelRecord, bytes);
 }
 
-std::u16string Utf16Label(std::span<const uint8_t> bytes) {
-  std::u16string label;
-  for (size_t i = 0; i < bytes.size(); i += 2) {
-    const auto unit = LoadLe<uint16_t>(&bytes[i]);
-    if (unit == 0) break;
-    label.push_back(unit);
-  }
-  return label;
-}
-
 // Older images keep the label as the file system does.
 std::u16string OldLabel(FileSystemKind kind, std::span<const uint8_t> bytes) {
   if (kind == FileSystemKind::kNone || kind == kKind16) return {};
-  if (kind == FileSystemKind::kNtfs) return Utf16Label(bytes);
+  if (kind == FileSystemKind::kNtfs) return DecodeUtf16(bytes);
   std::string text(bytes.begin(), bytes.end());
   if (!IsFat(kind) && kind != kFat12) return Utf8ToWide(text);
   text.resize(11);
@@ -149,7 +139,7 @@ std::u16string OldLabel(FileSystemKind kind, std::span<const uint8_t> bytes) {
 
 std::u16string ReadLabel(FileSystemKind kind, StoreReader& store) {
   uint8_t label[2 * kLongestLabel];
-  if (store.Read(kLabelRecord, label)) return Utf16Label(label);
+  if (store.Read(kLabelRecord, label)) return DecodeUtf16(label);
   uint8_t old_label[64];
   return store.Read(kOldLabelRecord, old_label) ? OldLabel(kind, old_label) : std::u16string();
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string>
 
-#include "fs_processors/errors.h"
 #include "image_engine/list/record_fields.h"
 #include "kernel/text/bocu1.h"
 

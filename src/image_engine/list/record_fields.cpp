@@ -20,6 +20,15 @@ std::vector<uint8_t> FromPlanes(std::span<const uint8_t> planes, size_t width) {
   return values;
 }
 
+std::u16string DecodeUtf16(std::span<const uint8_t> bytes) {
+  std::u16string text;
+  for (size_t i = 0; i < bytes.size(); i += 2) {
+    const uint8_t high = i + 1 < bytes.size() ? bytes[i + 1] : 0;
+    text.push_back(static_cast<char16_t>(high << 8 | bytes[i]));
+  }
+  return text.substr(0, text.find(u'\0'));
+}
+
 void RecordReader::Value(const Choice& choice, uint32_t& field) {
   const auto found =
       std::ranges::find_if(choice.records, [this](uint16_t id) { return store_.ReadFlag(id); });

@@ -31,6 +31,9 @@ struct Choice {
 std::vector<uint8_t> ToPlanes(std::span<const uint8_t> values, size_t width);
 std::vector<uint8_t> FromPlanes(std::span<const uint8_t> planes, size_t width);
 
+// UTF-16 up to its first NUL. Zero bytes at its end may be missing.
+std::u16string DecodeUtf16(std::span<const uint8_t> bytes);
+
 class RecordReader {
  public:
   explicit RecordReader(StoreReader& store) : store_(store) {}

@@ -1,10 +1,9 @@
 #include "image_engine/list_io/image_end.h"
 
-#include <algorithm>
-
 #include "encryption/crypt_engine.h"
 #include "fs_processors/errors.h"
 #include "image_engine/list/point_in_time_records.h"
+#include "image_engine/list/record_fields.h"
 #include "image_engine/tagged_store.h"
 #include "kernel/text/bocu1.h"
 
@@ -20,6 +19,7 @@ constexpr uint16_t kListOffsetRecord = 0;
 constexpr uint16_t kListLengthRecord = 1;
 constexpr uint16_t kBlockSizeRecord = 3;
 constexpr uint16_t kFreeListRecord = 157;
+constexpr uint16_t kOldNameRecord = 203;
 constexpr uint16_t kProtectionRecord = 201;
 constexpr uint16_t kOldProtectionRecord = 98;
 
@@ -29,14 +29,8 @@ std::u16string ReadImageName(StoreReader& store) {
   if (const auto name = store.Find(kNameRecord)) {
     return DecodeBocu1({reinterpret_cast<const char*>(name->data()), name->size()});
   }
-  std::u16string name;
-  if (const auto units = store.Find(203)) {  // UTF-16, without the zero bytes at its end
-    for (size_t i = 0; i < units->size(); i += 2) {
-      const uint8_t high = i + 1 < units->size() ? (*units)[i + 1] : 0;
-      name.push_back(static_cast<char16_t>(high << 8 | (*units)[i]));
-    }
-  }
-  return name.substr(0, name.find(u'\0'));
+  const auto old_name = store.Find(kOldNameRecord);
+  return old_name ? DecodeUtf16(*old_name) : std::u16string();
 }
 
 // Password checks have a fixed size, and may have lost zeros at their end to the store.
@@ -103,7 +97,7 @@ ImageEnd ReadImageEnd(ri_file& stream, ImageStreamInfo& info) {
   const uint64_t size = stream.size();
   ThrowIfReadFailed(Here(), stream);
   if (size < kTrailerSize) throw CorruptImage(Here());
-  const std::vector<uint8_t> trailer = ReadBlock(stream, {size - kTrailerSize, kTrailerSize});
+  const std::vector<uint8_t> trailer = ReadBytes(stream, {size - kTrailerSize, kTrailerSize});
   const uint64_t store_size = LoadLe<uint32_t>(&trailer[0]);
   if (LoadLe<uint32_t>(&trailer[4]) != kMagic || store_size > size - kTrailerSize) {
     throw CorruptImage(Here());
@@ -111,7 +105,7 @@ ImageEnd ReadImageEnd(ri_file& stream, ImageStreamInfo& info) {
 
   ImageEnd end;
   end.position = size - kTrailerSize - store_size;
-  const std::vector<uint8_t> bytes = ReadBlock(stream, {end.position, store_size});
+  const std::vector<uint8_t> bytes = ReadBytes(stream, {end.position, store_size});
   StoreReader store(bytes);
   end.list.offset = store.ReadNumber<uint64_t>(kListOffsetRecord).value_or(0);
   end.list.length = store.ReadNumber<uint64_t>(kListLengthRecord).value_or(0) & 0xffffffff;

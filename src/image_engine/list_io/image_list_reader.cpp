@@ -17,8 +17,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint16_t kPaddingRecord = 198;  // of the last item
-
 // Each item's store has its length in front, with the two bytes of the length itself. Nothing when
 // the lengths do not fill the list exactly.
 std::optional<std::vector<std::span<const uint8_t>>> SplitList(std::span<const uint8_t> list) {
@@ -158,7 +156,7 @@ void ImageListReader::ReadList() {
   const uint64_t last_start = end_.position - length;
   for (const uint64_t start : {end_.list.offset, last_start}) {
     if (start > last_start) continue;
-    const std::vector<uint8_t> list = ReadBlock(stream(), {start, length});
+    const std::vector<uint8_t> list = ReadBytes(stream(), {start, length});
     if (const auto stores = SplitList(list)) {
       info_.items = ListParser(stream_).Parse(*stores, info_.name);
       return;

@@ -10,7 +10,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint16_t kPaddingRecord = 198;
 constexpr size_t kRecordHeader = 3;  // with less than 128 bytes of data
 constexpr size_t kLengthField = 2;
 

@@ -4,7 +4,6 @@
 
 #include "encryption/create_protection.h"
 #include "encryption/decryptor.h"
-#include "file_access/control_requests.h"
 #include "file_access/windows/file_times.h"
 #include "image_engine/list/item_records.h"
 #include "image_engine/list_io/image_list_writer.h"

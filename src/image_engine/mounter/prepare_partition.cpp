@@ -31,8 +31,8 @@ ChunkGeometry ChooseGeometry(const PartitionInfo& info, uint32_t chunk_size) {
 
 // The partition is what the stream holds, and nothing that was stored with it before.
 void SetStream(PartitionItem& partition, const RandomAccessStream& stream) {
-  partition.blocks = {};
-  partition.blocks[kChunkIndex] = stream.header_range();
+  partition.ranges = {};
+  partition.ranges[kChunkIndex] = stream.header_range();
   partition.info.valid = false;
 }
 
@@ -74,11 +74,11 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::PreparePartition(uint
   const std::optional<uint32_t> point = addition().point;
   if (point && item > *point) {
     auto& partition = *info_.items.Get<PartitionItem>(item);
-    return partition.blocks[kChunkIndex].length == 0 ? Create(partition) : Resume(partition);
+    return partition.ranges[kChunkIndex].length == 0 ? Create(partition) : Resume(partition);
   }
   const PartitionItem* copy = addition().copies.Find(item);
   const bool is_prepared =
-      copy && copy->blocks[kChunkIndex] != Find<PartitionItem>(item).blocks[kChunkIndex];
+      copy && copy->ranges[kChunkIndex] != Find<PartitionItem>(item).ranges[kChunkIndex];
   return is_prepared ? Resume(*copy) : TakeOver(item);
 }
 
@@ -118,12 +118,12 @@ RandomAccessStream::Writing BackupImageMounterImp::Writing() {
 // From an older point in time. Nothing of it is in the list before the partition is sound.
 std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t item) {
   const auto& original = Find<PartitionItem>(item);
-  ChunkIndexBlock index = ReadChunkIndexBlock(input(), original.blocks[kChunkIndex]);
+  ChunkIndex index = ReadChunkIndex(input(), original.ranges[kChunkIndex]);
   std::unique_ptr<RandomAccessStream> stream;
   if (index.header.Find(kRandomAccessRecord)) {
     stream = RandomAccessStream::Reopen(SourceOf(original), index.header, Writing());
   } else {
-    if (original.blocks[PartitionItem::kExclusions].length != 0) {
+    if (original.ranges[PartitionItem::kExclusions].length != 0) {
       throw Common::Error(Here(), file_errors::kNotSupported.code,
                           "Partitions that were stored without some of their files cannot be "
                           "prepared for writing.");
@@ -148,7 +148,7 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Create(PartitionItem&
 
 // For one that this point in time has already.
 std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Resume(const PartitionItem& partition) {
-  ChunkIndexBlock index = ReadChunkIndexBlock(input(), partition.blocks[kChunkIndex]);
+  ChunkIndex index = ReadChunkIndex(input(), partition.ranges[kChunkIndex]);
   if (!index.header.Find(kRandomAccessRecord)) throw InvalidFileSystem(Here());
   return RandomAccessStream::Resume(SourceOf(partition), index.header, Writing());
 }

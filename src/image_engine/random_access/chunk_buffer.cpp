@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_processors/bitmap.h"
 #include "fs_processors/errors.h"
+#include "image_engine/packed_chunk.h"
 
 namespace resizer {
 
@@ -21,7 +23,7 @@ void ChunkBuffer::Decode(std::span<const uint8_t> stored, Compressor& decompress
   if (stored.size() < bitmap_.size()) throw CorruptImage(Here());
   if (stored.size() == bitmap_.size()) return Clear();
   std::ranges::copy(stored.first(bitmap_.size()), bitmap_.begin());
-  size_ = size_t{CountPresentBlocks(geometry_, bitmap_)} * geometry_.block_bytes();
+  size_ = PackedSize(geometry_, bitmap_);
   const std::span<uint8_t> room(data_.get(), size_);
   if (decompressor.Process(stored.subspan(bitmap_.size()), room) != size_) {
     throw CorruptImage(Here());
@@ -35,8 +37,7 @@ void ChunkBuffer::Read(uint32_t first, uint32_t count, uint8_t* target) const {
 void ChunkBuffer::Write(uint32_t first, uint32_t count, const uint8_t* source) {
   const uint32_t first_block = first / geometry_.sectors_per_block();
   AddBlocks(first_block, (first + count - 1) / geometry_.sectors_per_block());
-  uint8_t* const block = data_.get() + size_t{CountPresentBlocks(geometry_, bitmap_, first_block)} *
-                                           geometry_.block_bytes();
+  uint8_t* const block = data_.get() + PackedSize(geometry_, bitmap_, first_block);
   const size_t skipped = first % geometry_.sectors_per_block();
   std::memcpy(block + skipped * geometry_.sector_size(), source,
               size_t{count} * geometry_.sector_size());
@@ -45,10 +46,8 @@ void ChunkBuffer::Write(uint32_t first, uint32_t count, const uint8_t* source) {
 // Puts zeros where blocks from `first` to `last` are absent.
 void ChunkBuffer::AddBlocks(uint32_t first, uint32_t last) {
   const size_t block_bytes = geometry_.block_bytes();
-  const auto is_present = [&](uint32_t block) {
-    return (bitmap_[block / 8] >> block % 8 & 1) != 0;
-  };
-  uint8_t* place = data_.get() + CountPresentBlocks(geometry_, bitmap_, first) * block_bytes;
+  const auto is_present = [&](uint32_t block) { return TestBit(bitmap_.data(), block); };
+  uint8_t* place = data_.get() + PackedSize(geometry_, bitmap_, first);
   for (uint32_t block = first; block <= last;) {
     if (is_present(block)) {
       place += block_bytes;

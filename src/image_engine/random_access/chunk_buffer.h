@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "image_engine/chunk_geometry.h"
 #include "image_engine/compressor.h"
-#include "image_engine/packed_chunk.h"
 
 namespace resizer {
 

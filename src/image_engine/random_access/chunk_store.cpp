@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_processors/errors.h"
+#include "image_engine/image_io.h"
 #include "kernel/bytes.h"
 
 namespace resizer {
@@ -67,7 +68,7 @@ uint32_t ChunkStore::FindSize(size_t block_count, const uint8_t* first_block) co
 std::span<const uint8_t> ChunkStore::Read(uint64_t chunk) {
   const Slots slots = ReadSlots(chunk);
   if (slots.empty()) return {};
-  if (IsSequential(slots)) return buffer_ = ReadBlock(input_, SequentialRange(slots));
+  if (IsSequential(slots)) return buffer_ = ReadBytes(input_, SequentialRange(slots));
 
   const uint32_t block_size = storage_.block_size();
   buffer_.resize(slots.size() * block_size);

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "image_engine/blocks/slot_tree.h"
-#include "image_engine/image_io.h"
 #include "image_engine/random_access/random_access_header.h"
 #include "image_engine/range_set.h"
 

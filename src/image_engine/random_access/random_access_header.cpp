@@ -12,13 +12,8 @@ namespace resizer {
 
 namespace {
 
-constexpr uint16_t kSectorSize = 2;
-constexpr uint16_t kSectorsPerBlock = 3;
-constexpr uint16_t kBlocksPerChunk = 4;
-constexpr uint16_t kSectorOffset = 5;
 constexpr uint16_t kChunkCount = 6;
 constexpr uint16_t kSlotsPerChunk = 20;
-constexpr uint16_t kStoredInTheClear = 99;
 constexpr uint16_t kSectorsPerStorageBlock = 140;
 constexpr uint16_t kRoot = 156;
 constexpr uint16_t kRootCopy = 210;
@@ -37,13 +32,8 @@ uint64_t CountSlots(const ChunkGeometry& geometry, uint32_t block_size, uint32_t
 
 }  // namespace
 
-ChunkGeometry ReadGeometry(StoreReader& store) {
-  return {ReadNumber(store, kSectorSize), ReadNumber(store, kSectorsPerBlock),
-          ReadNumber(store, kBlocksPerChunk), ReadNumber(store, kSectorOffset)};
-}
-
-uint32_t ReadCompression(StoreReader& store, uint32_t wanted) {
-  if (store.ReadFlag(kStoredInTheClear)) return compression::kStored;
+uint32_t ChooseCompression(bool stored_in_the_clear, uint32_t wanted) {
+  if (stored_in_the_clear) return compression::kStored;
   return wanted == compression::kStored ? compression::kZlib : wanted;
 }
 
@@ -51,8 +41,8 @@ RandomAccessHeader ReadRandomAccessHeader(StoreReader& store, uint32_t block_siz
                                           uint32_t wanted) {
   store.ReadFlag(kRandomAccessRecord);
   RandomAccessHeader header;
-  header.geometry = ReadGeometry(store);
-  header.compression = ReadCompression(store, wanted);
+  header.geometry = ReadChunkGeometry(store);
+  header.compression = ChooseCompression(store.ReadFlag(kStoredInTheClearRecord), wanted);
   header.chunk_count = ReadNumber(store, kChunkCount);
   header.slots_per_chunk = ReadNumber(store, kSlotsPerChunk);
   header.root = ReadNumber(store, kRoot);
@@ -86,16 +76,12 @@ RandomAccessHeader MakeRandomAccessHeader(const ChunkGeometry& geometry, uint64_
 
 std::vector<uint8_t> StoreRandomAccessHeader(const RandomAccessHeader& header,
                                              uint32_t block_size) {
-  const ChunkGeometry& geometry = header.geometry;
   StoreWriter store;
-  store.AddNumber(kSectorSize, geometry.sector_size());
-  store.AddNumber(kSectorsPerBlock, geometry.sectors_per_block());
-  store.AddNumber(kBlocksPerChunk, geometry.blocks_per_chunk());
-  store.AddNumber(kSectorOffset, geometry.sector_offset());
+  WriteChunkGeometry(header.geometry, store);
   store.AddNumber(kChunkCount, header.chunk_count);
   store.AddNumber(kSlotsPerChunk, header.slots_per_chunk);
-  store.AddNumber(kSectorsPerStorageBlock, block_size / geometry.sector_size());
-  if (header.compression == compression::kStored) store.AddFlag(kStoredInTheClear);
+  store.AddNumber(kSectorsPerStorageBlock, block_size / header.geometry.sector_size());
+  if (header.compression == compression::kStored) store.AddFlag(kStoredInTheClearRecord);
   store.AddFlag(kRandomAccessRecord);
   store.AddNumberForced(kRoot, header.root);
   if (header.root_copy != kNoBlock) store.AddNumberForced(kRootCopy, header.root_copy);

@@ -19,12 +19,12 @@ struct RandomAccessHeader {
   uint32_t root_copy = kNoBlock;
 };
 
-// Both read and check what the two kinds of stored partitions have in common. `wanted` is the
-// compression for what is written; data that is stored in the clear goes on so.
-ChunkGeometry ReadGeometry(StoreReader& store);
-uint32_t ReadCompression(StoreReader& store, uint32_t wanted);
+// The compression for what is written to a partition: as it is `wanted`, but data that is stored in
+// the clear goes on so, and other data never becomes that.
+uint32_t ChooseCompression(bool stored_in_the_clear, uint32_t wanted);
 
-// Throw CorruptImage or, for a header with more in it than this, UnsupportedImageVersion.
+// Throws CorruptImage or, for a header with more in it than this, UnsupportedImageVersion. `wanted`
+// as above.
 RandomAccessHeader ReadRandomAccessHeader(StoreReader& store, uint32_t block_size, uint32_t wanted);
 
 // The header of a new partition, still without its tree.

@@ -4,16 +4,9 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree_filler.h"
+#include "image_engine/streams/sequential_chunk_map.h"
 
 namespace resizer {
-
-namespace {
-
-constexpr uint16_t kEntryCount = 6;
-constexpr uint16_t kUnused = 7;
-constexpr uint16_t kDeduplicated = 212;
-
-}  // namespace
 
 // --- Opening -------------------------------------------------------------------------------------
 
@@ -61,20 +54,16 @@ std::unique_ptr<RandomAccessStream> RandomAccessStream::Reopen(const Source& sou
 }
 
 std::unique_ptr<RandomAccessStream> RandomAccessStream::Import(const Source& source,
-                                                               ChunkIndexBlock& index,
+                                                               ChunkIndex& index,
                                                                const Writing& writing) {
-  if (index.header.ReadFlag(kDeduplicated)) throw DedupInvalid(Here());
-  const ChunkGeometry geometry = ReadGeometry(index.header);
-  const uint32_t compression = ReadCompression(index.header, writing.compression);
-  const uint64_t entry_count = index.header.ReadNumber<uint64_t>(kEntryCount).value_or(0);
-  index.header.Find(kUnused);
-  index.header.CheckAllRead();
-
-  const RandomAccessHeader header = MakeRandomAccessHeader(geometry, source.sector_count,
-                                                           source.blocks.block_size(), compression);
+  const SequentialChunkMap map = LoadSequentialChunkMap(index);
+  if (map.deduplicated) throw DedupInvalid(Here());
+  const RandomAccessHeader header = MakeRandomAccessHeader(
+      map.geometry, source.sector_count, source.blocks.block_size(),
+      ChooseCompression(map.compression == compression::kStored, writing.compression));
   std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, header, &writing));
   stream->BeginPointInTime(writing);
-  stream->ImportChunks(index, entry_count);
+  stream->SetSequentialChunks(map.chunks);
   stream->Commit();
   return stream;
 }
@@ -119,10 +108,7 @@ void RandomAccessStream::BeginPointInTime(const Writing& writing) {
   writer.PadToMultiple(storage_.block_size());
 }
 
-void RandomAccessStream::ImportChunks(const ChunkIndexBlock& index, uint64_t entry_count) {
-  if (index.table.empty()) throw CorruptImage(Here());
-  const std::vector<ChunkEntry> entries =
-      DecodeChunkTable(index.table, entry_count, header_.compression);
+void RandomAccessStream::SetSequentialChunks(const std::vector<ChunkEntry>& entries) {
   SlotTreeFiller slots(tree_);
   for (uint64_t chunk = 0; chunk < entries.size(); ++chunk) {
     const auto [position, size] = entries[chunk];

@@ -3,7 +3,7 @@
 //   auto stream = RandomAccessStream::Import({input, blocks, sector_count}, index, writing);
 //   stream->Io(status, Fdisk::IoOperation::kWrite, 0, sector, 1);
 //   stream->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-//   item.blocks[PartitionItem::kChunkIndex] = stream->header_range();
+//   item.ranges[PartitionItem::kChunkIndex] = stream->header_range();
 //
 // A chunk is written when another one is needed, and by a commit. When that fails, it stays in
 // memory, nothing of it is lost, and the next operation tries again. What was not committed is lost
@@ -55,7 +55,7 @@ class RandomAccessStream final : public ImageStream {
                                                     const Writing& writing);
   // New point in time of a sequential partition, whose chunks stay where they are until they are
   // written. Throws DedupInvalid when they can only be read together with other data.
-  static std::unique_ptr<RandomAccessStream> Import(const Source& source, ChunkIndexBlock& index,
+  static std::unique_ptr<RandomAccessStream> Import(const Source& source, ChunkIndex& index,
                                                     const Writing& writing);
   // New partition, all zeros.
   static std::unique_ptr<RandomAccessStream> Create(const Source& source,
@@ -85,7 +85,7 @@ class RandomAccessStream final : public ImageStream {
                      const Writing* writing);
 
   void BeginPointInTime(const Writing& writing);
-  void ImportChunks(const ChunkIndexBlock& index, uint64_t entry_count);
+  void SetSequentialChunks(const std::vector<ChunkEntry>& entries);
 
   void Read(uint64_t position, uint64_t count, uint8_t* target);
   void Write(uint64_t position, uint64_t count, const uint8_t* source);

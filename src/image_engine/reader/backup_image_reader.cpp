@@ -29,9 +29,9 @@ Common::Error BackupImageReaderImp::OpenPartitionDisk(
     CriticalSectionGuard guard(lock_);
     const auto& partition = Find<PartitionItem>(item);
     Bitmap exclusions =
-        ReadItemBitmap(list_.stream(), partition.blocks[PartitionItem::kExclusions]);
+        ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kExclusions]);
     std::unique_ptr<ImageStream> stream =
-        OpenImageStream(list_.stream(), blocks_, partition.blocks[PartitionItem::kChunkIndex],
+        OpenImageStream(list_.stream(), blocks_, partition.ranges[PartitionItem::kChunkIndex],
                         partition.info.file_system_sectors, resolver_);
     disk = CreateSafeImageStream(std::move(stream), lock_, std::move(exclusions));
   });

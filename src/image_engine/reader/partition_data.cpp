@@ -14,7 +14,7 @@ namespace resizer {
 std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& blocks,
                                              ImageRange chunk_index, uint64_t sector_count,
                                              DeduplicationResolver* resolver) {
-  ChunkIndexBlock index = ReadChunkIndexBlock(image, chunk_index);
+  ChunkIndex index = ReadChunkIndex(image, chunk_index);
   if (!index.header.Find(kRandomAccessRecord)) {
     return std::make_unique<SequentialImageStream>(image, std::move(index), sector_count, resolver);
   }
@@ -24,7 +24,7 @@ std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& block
 
 Bitmap ReadItemBitmap(ri_file& image, ImageRange range) {
   if (range.length == 0) return {};
-  const std::vector<uint8_t> bytes = ReadBlock(image, range);
+  const std::vector<uint8_t> bytes = ReadBytes(image, range);
   Bitmap bitmap(8 * uint64_t{bytes.size()});
   std::ranges::copy(bytes, bitmap.bytes());
   return bitmap;

@@ -10,6 +10,11 @@ namespace resizer {
 
 namespace {
 
+constexpr uint16_t kSectorSizeRecord = 2;
+constexpr uint16_t kSectorsPerBlockRecord = 3;
+constexpr uint16_t kBlocksPerChunkRecord = 4;
+constexpr uint16_t kSectorOffsetRecord = 5;
+
 constexpr uint64_t kPositionWidth = 8;
 constexpr uint64_t kSizeWidth = 4;
 constexpr uint64_t kEntryWidth = kPositionWidth + kSizeWidth;
@@ -33,8 +38,21 @@ uint64_t DecodeDistance(uint64_t stored) {
 
 }  // namespace
 
-ChunkIndexBlock ReadChunkIndexBlock(ri_file& stream, ImageRange range) {
-  std::vector<uint8_t> bytes = ReadBlock(stream, range);
+ChunkGeometry ReadChunkGeometry(StoreReader& header) {
+  const auto number = [&](uint16_t id) { return header.ReadNumber<uint32_t>(id).value_or(0); };
+  return {number(kSectorSizeRecord), number(kSectorsPerBlockRecord), number(kBlocksPerChunkRecord),
+          number(kSectorOffsetRecord)};
+}
+
+void WriteChunkGeometry(const ChunkGeometry& geometry, StoreWriter& header) {
+  header.AddNumber(kSectorSizeRecord, geometry.sector_size());
+  header.AddNumber(kSectorsPerBlockRecord, geometry.sectors_per_block());
+  header.AddNumber(kBlocksPerChunkRecord, geometry.blocks_per_chunk());
+  header.AddNumber(kSectorOffsetRecord, geometry.sector_offset());
+}
+
+ChunkIndex ReadChunkIndex(ri_file& stream, ImageRange range) {
+  std::vector<uint8_t> bytes = ReadBytes(stream, range);
   const size_t header_size = bytes.empty() ? 0 : bytes[0];
   if (header_size == 0 || 1 + header_size > bytes.size()) throw CorruptImage(Here());
   const std::span<const uint8_t> content = std::span(bytes).subspan(1);

@@ -18,6 +18,6 @@ struct SequentialChunkMap {
 };
 
 // Throws CorruptImage, or UnsupportedImageVersion for a header with more than is known here.
-SequentialChunkMap LoadSequentialChunkMap(ChunkIndexBlock index);
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index);
 
 }  // namespace resizer

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "fs_processors/errors.h"
 #include "image_engine/image_io.h"
@@ -11,10 +10,10 @@
 
 namespace resizer {
 
-SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndexBlock index,
+SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndex index,
                                              uint64_t sector_count, DeduplicationResolver* resolver)
     : image_(image),
-      map_(LoadSequentialChunkMap(std::move(index))),
+      map_(LoadSequentialChunkMap(index)),
       resolver_(resolver),
       decompressor_(CreateDecompressor(map_.compression)),
       reference_bytes_((uint64_t{map_.geometry.sectors_per_chunk()} + 7) / 8),
@@ -88,9 +87,8 @@ void SequentialImageStream::LoadChunk(uint64_t chunk, const ChunkEntry& entry) {
   if (chunk == current_) return;
   current_ = kNoChunk;
   ReadRecord(entry, record_.get());
-  const uint64_t size =
-      uint64_t{CountPresentBlocks(map_.geometry, bitmap())} * map_.geometry.block_bytes();
-  Decompress(std::span(record_.get(), entry.size).subspan(map_.geometry.bitmap_bytes()), size);
+  Decompress(std::span(record_.get(), entry.size).subspan(map_.geometry.bitmap_bytes()),
+             PackedSize(map_.geometry, bitmap()));
   current_ = chunk;
 }
 

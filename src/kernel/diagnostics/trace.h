@@ -1,8 +1,7 @@
 // Diagnostic lines for developers. Off until somebody enables levels and an output.
 //
 //   auto& trace = TraceRedirector::Instance();
-//   if (trace.IsEnabled(0)) trace.Write({"Error:", __FILE__, __func__, __LINE__}, name + ":
-//   ...\n");
+//   if (trace.IsEnabled(0)) trace.Write({"Error:", __FILE__, __func__, __LINE__}, "...\n");
 #pragma once
 
 #include <atomic>

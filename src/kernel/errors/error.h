@@ -101,13 +101,4 @@ class Error {
   ErrorNode* head_ = nullptr;
 };
 
-// Base of objects that own something which cannot be shared.
-class NonCopyable {
- public:
-  NonCopyable() = default;
-  NonCopyable(const NonCopyable&) = delete;
-  NonCopyable& operator=(const NonCopyable&) = delete;
-  virtual ~NonCopyable() = default;
-};
-
 }  // namespace Common

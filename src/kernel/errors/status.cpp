@@ -1,7 +1,5 @@
 #include "kernel/errors/status.h"
 
-#include <algorithm>
-
 #include "platform/last_error.h"
 
 std::u16string TrimSystemText(std::u16string text) {

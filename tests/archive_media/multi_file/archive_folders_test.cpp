@@ -111,6 +111,12 @@ std::vector<Case> Cases() {
        0,
        {u"a2.ext"}},
 
+      {"a damaged file stands where the volume after the next would",
+       {{u"a.ext", a1}, {u"a3.ext", Bytes(100, 'x')}},
+       u"a.ext",
+       "one.",
+       file_errors::kFileCorrupted.code},
+
       {"the newest volume's table is damaged",
        {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Damaged(a3, a3.size() - 10)}},
        u"a.ext",
@@ -260,6 +266,24 @@ TEST(ArchiveFolder, GrowsOnDisk) {
   EXPECT_EQ(root.Read("archive/a.ext"), first);
   const std::filesystem::directory_iterator files(root.path() / "mount");
   EXPECT_EQ(std::distance(begin(files), end(files)), 3);
+}
+
+// Volumes of an archive without an extension have names that folders have, too.
+TEST(ArchiveFolder, MayHoldFoldersWithNamesOfVolumes) {
+  const fixtures::TempFolder root;
+  root.Write("mount/other", {});
+  root.Write("archive/backup", VolumeMaker(1).Next("one.", true));
+  root.Write("archive/backup1/file", {});
+  root.Write("archive/backup2/file", {});
+  winnt_dir mount_folder(FolderPath(root.path() / "mount"));
+  winnt_dir archive_folder(FolderPath(root.path() / "archive"));
+  const auto folders = Unite(mount_folder, archive_folder);
+
+  Common::Error error;
+  EXPECT_EQ(Add(*Open(*folders, u"backup", error), "two."), 0u);
+  EXPECT_EQ(Content(*folders, u"backup"), "one.two.");
+  EXPECT_EQ(Content(archive_folder, u"backup"), "one.");
+  EXPECT_EQ(Add(*Open(archive_folder, u"backup", error), "two."), kExists);
 }
 
 }  // namespace

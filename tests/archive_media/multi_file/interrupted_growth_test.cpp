@@ -128,5 +128,71 @@ TEST(InterruptedGrowth, KeepsTheOldStateWhenAnAccessFails) {
   }
 }
 
+// A process that is killed cleans nothing up.
+TEST(InterruptedGrowth, CanBeRepeatedAfterAKill) {
+  const Start start = FinishedArchive();
+  MemoryDir folder;
+  folder.Restore(start.files);
+  std::vector<FileMap> moments;
+  folder.disk().fail = [&](const Access&) {
+    moments.push_back(folder.Files());
+    return Common::Error();
+  };
+  Common::Error error;
+  auto archive = Open(folder, u"a.ext", error);
+  archive->seek_end(0);
+  WriteExact(*archive, "new.", 4);
+  CommitRequest commit;
+  archive->control(commit);
+  ASSERT_EQ(Add(*archive, "newer."), 0u);
+  folder.disk().fail = nullptr;
+
+  for (const FileMap& files : moments) {
+    MemoryDir killed;
+    killed.Restore(files);
+    const std::string content = Content(killed, u"a.ext");
+    ASSERT_TRUE(content == start.content || content == start.content + "new.newer.") << content;
+    archive = Open(killed, u"a.ext", error);
+    ASSERT_EQ(Add(*archive, "again."), 0u);
+    archive.reset();
+    ASSERT_EQ(Content(killed, u"a.ext"), content + "again.");
+  }
+}
+
+// Of several unfinished volumes none may go while a later one stays: the archive would seem to lack
+// a volume. They go when a change is given up, and when the next one takes their names.
+TEST(InterruptedGrowth, LeavesNoGapBehind) {
+  const Start start = FinishedArchive();
+  MemoryDir folder;
+  folder.Restore(start.files);
+  const auto begin = [&] {
+    Common::Error error;
+    auto archive = Open(folder, u"a.ext", error, kSmallVolumes);
+    archive->seek_end(0);
+    const std::string data(1300, 'n');
+    WriteExact(*archive, data.data(), data.size());
+    return archive;
+  };
+  auto archive = begin();
+  const FileMap unfinished = folder.Files();
+  ASSERT_GT(unfinished.size(), start.files.size() + 1);
+
+  std::vector<FileMap> moments;
+  folder.disk().fail = [&](const Access&) {
+    moments.push_back(folder.Files());
+    return Common::Error();
+  };
+  archive.reset();
+  folder.Restore(unfinished);
+  archive = begin();
+  folder.disk().fail = nullptr;
+
+  for (const FileMap& files : moments) {
+    MemoryDir killed;
+    killed.Restore(files);
+    ASSERT_EQ(Content(killed, u"a.ext"), start.content);
+  }
+}
+
 }  // namespace
 }  // namespace backupmedia::testing
