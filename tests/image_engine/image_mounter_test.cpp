@@ -278,7 +278,7 @@ class InterruptedMount : public testing::TestWithParam<std::tuple<bool, bool>> {
 
 INSTANTIATE_TEST_SUITE_P(EncryptedAndPreserving, InterruptedMount,
                          testing::Values(std::tuple(false, false), std::tuple(false, true),
-                                         std::tuple(true, false)));
+                                         std::tuple(true, false), std::tuple(true, true)));
 
 TEST_P(InterruptedMount, LeavesTheImageAsItWas) {
   const bool encrypted = std::get<0>(GetParam());

@@ -11,6 +11,14 @@ namespace {
 constexpr uint32_t kAlignment = 512;
 constexpr uint64_t kPiece = 1 << 20;
 
+// Zeros that keep the reserved bytes aligned: they were made to stand right behind the final
+// volumes, and an interrupted change has written more since.
+uint64_t PaddingFor(const ReservedData& reserved, const VolumeLayout& volumes) {
+  uint64_t final_size = 0;
+  for (const VolumeEntry& volume : reserved.volumes) final_size += volume.size;
+  return (kAlignment - (volumes.total() - final_size) % kAlignment) % kAlignment;
+}
+
 void Copy(ReservedData& reserved, NewFile& target) {
   ri_file& source = *reserved.file.file;
   source.seek_set(reserved.file.header.data_offset);
@@ -53,15 +61,17 @@ void TakeUpReservedData(ArchiveState& state, uint64_t volume_size_limit) {
 
   const VolumeHeader header = MakeNextHeader(state.archive_id, state.volumes);
   VolumeLayout volumes = state.volumes;
-  volumes.Add({header.tag, reserved.size});
+  const uint64_t padding = PaddingFor(reserved, volumes);
+  volumes.Add({header.tag, padding + reserved.size});
   const std::vector<uint8_t> table = EndOfVolumeBytes(header, volumes.entries());
-  if (header.data_offset + reserved.size + table.size() > volume_size_limit) {
+  if (header.data_offset + padding + reserved.size + table.size() > volume_size_limit) {
     throw Common::Error(Here(), file_errors::kNotSupported);
   }
 
   MakeRoomBehind(state.place, header);
   NewFile file(state.place, state.archive_id, ArchiveNameGenerator::kNewVolume);
   file.Write(VolumeStart(header));
+  file.Write(std::vector<uint8_t>(padding));
   Copy(reserved, file);
   file.Write(table);
   file.Finish(header.number);

@@ -34,7 +34,9 @@ void MultiFileArchiveRandomAccess::ReserveData(const ReservedDataRequest& reques
   if (request.data.empty()) return;
   // The data must lie at an aligned position once it stands behind the volumes.
   if (request.alignment > 1) {
-    const uint64_t excess = volumes_.total() % request.alignment;
+    const uint64_t final_end =
+        first_writable_ < volumes_.count() ? volumes_.start(first_writable_) : volumes_.total();
+    const uint64_t excess = final_end % request.alignment;
     if (excess != 0) reserved_data_.resize(request.alignment - excess);
   }
   reserved_data_.insert(reserved_data_.end(), request.data.begin(), request.data.end());

@@ -85,12 +85,14 @@ inline std::string Read(ri_file& archive, uint64_t position, uint64_t count) {
 
 inline std::string ReadAll(ri_file& archive) { return Read(archive, 0, archive.size() + 1); }
 
-// An archive's data as a new object sees it, or "error" and the error's code.
+// An archive's text as a new object sees it, or "error" and the error's code. Zeros, which align
+// reserved bytes, are left out.
 inline std::string Content(rio_dir& folder, std::u16string_view name) {
   Common::Error error;
   const auto archive = Open(folder, name, error);
   std::string text = archive ? ReadAll(*archive) : "";
   if (archive && archive->has_error()) error = archive->take_error();
+  std::erase(text, '\0');
   if (!error) return text;
   std::ostringstream code;
   code << "error " << std::hex << error.Code();

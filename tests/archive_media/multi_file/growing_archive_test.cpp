@@ -273,7 +273,8 @@ TEST_F(KeptChange, StandsAtItsAlignment) {
     archive->control(preserve);
     Reserve(*archive, "list", 16);
   }
-  EXPECT_EQ(Content(folder_, u"a.ext"), "one.two." + std::string(8, '\0') + "list");
+  Common::Error error;
+  EXPECT_EQ(ReadAll(*Open(folder_, u"a.ext", error)), "one.two." + std::string(8, '\0') + "list");
 }
 
 TEST_F(KeptChange, DeletesOnlyVolumesThatLieWhollyInARange) {

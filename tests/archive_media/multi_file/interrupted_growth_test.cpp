@@ -12,7 +12,7 @@ using fixtures::Access;
 using fixtures::MemoryDir;
 using fixtures::Operation;
 
-constexpr int64_t kSmallVolumes = 1100;
+constexpr int64_t kSmallVolumes = 1600;
 
 struct Start {
   FileMap files;
