@@ -4,28 +4,27 @@
 // through a struct laid over a buffer.
 #pragma once
 
+#include <bit>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <span>
-#include <type_traits>
+
+static_assert(std::endian::native == std::endian::little,
+              "numbers are stored as the machine has them");
 
 // For places whose bounds are known: `bytes` must hold sizeof(T) bytes.
 template <std::integral T>
 T LoadLe(const uint8_t* bytes) {
-  std::make_unsigned_t<T> value = 0;
-  for (size_t i = 0; i < sizeof(T); ++i) {
-    value |= static_cast<std::make_unsigned_t<T>>(bytes[i]) << (8 * i);
-  }
-  return static_cast<T>(value);
+  T value;
+  std::memcpy(&value, bytes, sizeof(T));
+  return value;
 }
 
 template <std::integral T>
 void StoreLe(uint8_t* bytes, T value) {
-  for (size_t i = 0; i < sizeof(T); ++i) {
-    bytes[i] = static_cast<uint8_t>(static_cast<std::make_unsigned_t<T>>(value) >> (8 * i));
-  }
+  std::memcpy(bytes, &value, sizeof(T));
 }
 
 // Reads one field after the other. A read past the end gives zeros and makes the reader fail for

@@ -25,6 +25,16 @@ MountContext MakeContext(const PrepareForMountingParams& params, uint32_t item_c
   return context;
 }
 
+// Each subsystem turns exhausted memory into an error of its own, behind which stands no status of
+// the system.
+bool IsOutOfMemory(const Common::Error& error) {
+  for (Common::Error link = error; link; link = link.Suberror()) {
+    const uint32_t code = link.Code();
+    if (code == file_errors::kNoMemory.code || code == resizer_errors::kNoMemory.code) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 extern "C" __attribute__((visibility("default"))) uint32_t ZarPrepareForMounting(
@@ -36,7 +46,7 @@ extern "C" __attribute__((visibility("default"))) uint32_t ZarPrepareForMounting
     for (uint32_t i = 0; i < item_count; ++i) items[i].value = context.items[i].value;
     return 0;
   } catch (const Common::Error& error) {
-    return HostResult(error);
+    return IsOutOfMemory(error) ? platform::ERROR_NOT_ENOUGH_MEMORY : HostResult(error);
   } catch (const std::bad_alloc&) {
     return platform::ERROR_NOT_ENOUGH_MEMORY;
   } catch (...) {

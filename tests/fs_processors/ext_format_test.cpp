@@ -80,7 +80,11 @@ TEST(GroupDescriptors, ChecksWhatIsSet) {
   superblock::kReadOnlyFeatures.Set(superblock.bytes.data(), kDescriptorChecksums.bit);
 
   resizer::GroupDescriptors descriptors(superblock, geometry);
-  descriptors.ClearInodeTableZeroed();  // gives all a checksum
+  for (uint32_t group = 0; group < geometry.group_count; ++group) {
+    descriptors.Set(group, descriptor::kBlockBitmap, 3);
+    descriptors.Set(group, descriptor::kInodeBitmap, 4);
+    descriptors.Set(group, descriptor::kInodeTable, 5);
+  }
   descriptors.Set(19, descriptor::kInodeTable, 0x123456789);
   descriptors.Set(19, descriptor::kFreeBlocks, 80000);
   descriptors.Set(19, descriptor::kUnusedInodes, 70000);

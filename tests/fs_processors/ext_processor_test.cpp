@@ -241,6 +241,17 @@ TEST(ExtProcessor, RefusesDamagedDescriptors) {
   EXPECT_TRUE(disk.writes().empty());
 }
 
+// Lost descriptors must not replace their copies, which can still save the file system.
+TEST(ExtProcessor, RefusesLostDescriptorsWithoutChecksums) {
+  DiskImage image(16 * kMiB);
+  ASSERT_TRUE(image.Run("mke2fs -q -t ext2 -b 1024 $img"));
+  RecordingDisk disk(image.path());
+  const PartitionInfo info = Record(disk);
+  disk.Write(4, std::vector<uint8_t>(1024));
+  EXPECT_THROW(FixupPartition(info, ForMount(info.kind)), CorruptGroupDescriptor);
+  EXPECT_TRUE(disk.writes().empty());
+}
+
 TEST(ExtProcessor, SetsTheLabelOnly) {
   for (const uint32_t sector_size : {512, 4096}) {
     DiskImage image(16 * kMiB);

@@ -76,6 +76,22 @@ TEST(FATProcessor, FixupRestoresTheOtherCopiesOfTheTable) {
   }
 }
 
+TEST(FATProcessor, FixupCopiesNoTableOfTerabytes) {
+  DiskImage image(40 * kMiB);
+  ASSERT_TRUE(image.Run("mkfs.fat -F 32 -s 1 $img")) << image.output();
+  constexpr uint32_t kReserved = 32, kClaimed = 0x70000000, kClusters = 70000;
+  constexpr uint32_t kTotal = kReserved + 2 * kClaimed + kClusters;
+  std::vector<uint8_t> boot = RecordingDisk(image.path()).Read(0, 1);
+  StoreLe<uint32_t>(&boot[32], kTotal);
+  StoreLe<uint32_t>(&boot[36], kClaimed);  // sectors of each table
+
+  RecordingDisk disk(kTotal);
+  disk.Write(0, boot);
+  const PartitionInfo info = Record(disk);
+  FixupPartition(info, ForMount(info.kind));
+  EXPECT_TRUE(disk.WroteOnlyWithin({{kReserved + kClaimed, 40 * kMiB / 512}}));
+}
+
 TEST(FATProcessor, FixupFollowsTheActiveCopy) {
   DiskImage image(40 * kMiB);
   ASSERT_TRUE(image.Run("mkfs.fat -F 32 -s 1 -f 3 $img")) << image.output();

@@ -26,6 +26,15 @@ std::span<uint8_t> GroupDescriptors::In(const ext::GroupHead& head) {
 }
 
 void GroupDescriptors::Verify() const {
+  for (uint32_t group = 0; group < geometry_.group_count; ++group) {
+    for (const auto& field :
+         {descriptor::kBlockBitmap, descriptor::kInodeBitmap, descriptor::kInodeTable}) {
+      const uint64_t block = Get(group, field);
+      if (block <= geometry_.first_data_block || block >= geometry_.block_count) {
+        throw CorruptGroupDescriptor(Here());
+      }
+    }
+  }
   if (!has_checksums_) return;
   for (uint32_t group = 0; group < geometry_.group_count; ++group) {
     const std::span<const uint8_t> record = At(group);

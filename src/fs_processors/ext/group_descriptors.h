@@ -23,8 +23,9 @@ class GroupDescriptors {
   // Those that a group with this head stores, as they lie on the partition.
   std::span<uint8_t> In(const ext::GroupHead& head);
 
-  // CorruptGroupDescriptor when a checksum is wrong, or a bitmap of the first group, which always
-  // holds files, is marked as unused.
+  // CorruptGroupDescriptor when a group has its bitmaps or inodes outside the file system, when a
+  // checksum is wrong, or a bitmap of the first group, which always holds files, is marked as
+  // unused.
   void Verify() const;
 
   uint64_t Get(uint32_t group, ext::descriptor::BlockField field) const;

@@ -59,10 +59,15 @@ void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
 void FATProcessor::CopyActiveFat() {
   if (layout_.fat_count < 2) return;
   constexpr uint32_t kBufferSize = 4 << 20;
-  const uint64_t at_once = std::min(kBufferSize / sector_size_, layout_.sectors_per_fat);
+  // Tables are often a little longer than their entries, which means nothing. A damaged boot sector
+  // may claim terabytes.
+  constexpr uint32_t kMostBehindEntries = 16 << 20;
+  const uint64_t sectors = std::min<uint64_t>(
+      layout_.sectors_per_fat, layout_.SectorsOfEntries() + kMostBehindEntries / sector_size_);
+  const uint64_t at_once = std::min<uint64_t>(kBufferSize / sector_size_, sectors);
   AlignedBuffer buffer(at_once * sector_size_);
-  for (uint64_t offset = 0; offset < layout_.sectors_per_fat; offset += at_once) {
-    const uint64_t count = std::min(at_once, layout_.sectors_per_fat - offset);
+  for (uint64_t offset = 0; offset < sectors; offset += at_once) {
+    const uint64_t count = std::min(at_once, sectors - offset);
     ReadSectors(layout_.FatStart(layout_.active_fat) + offset, count, buffer.data());
     for (uint8_t copy = 0; copy < layout_.fat_count; ++copy) {
       if (copy == layout_.active_fat) continue;
