@@ -190,7 +190,7 @@ class DatedFile : public MemoryFile {
 
 Identifier FromHexIdentifier(std::string_view text) {
   const Bytes bytes = FromHex(text);
-  Identifier identifier;
+  Identifier identifier{};
   std::ranges::copy(bytes, identifier.begin());
   return identifier;
 }

@@ -45,8 +45,10 @@ void MultiFileArchiveReader::read(void* buffer, uint64_t count, uint64_t& done) 
     const uint64_t end = first + std::min(count, volumes_.total() - first);
     auto* const bytes = static_cast<uint8_t*>(buffer);
 
-    uint32_t already_read = ReadOpenVolumes(bytes, end);
     uint32_t index = volumes_.IndexAt(first);
+    if (end <= volumes_.end(index)) return ReadAsking(index, bytes, end);
+
+    uint32_t already_read = ReadOpenVolumes(bytes, end);
     for (uint64_t next = first; next < end; ++index, already_read >>= 1) {
       next = std::min(end, volumes_.end(index));
       if (already_read & 1) {
