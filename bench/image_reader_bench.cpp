@@ -8,7 +8,7 @@
 #include <fstream>
 
 #include "image_engine/image_interfaces.h"
-#include "image_engine/list_io/image_list_writer.h"
+#include "image_engine/list/image_list_writer.h"
 #include "tests/fixtures/memory_file.h"
 #include "tests/fixtures/stored_partition.h"
 

@@ -10,7 +10,7 @@
 #include "file_access/windows/file_times.h"
 #include "fs_processors/errors.h"
 #include "image_engine/image_interfaces.h"
-#include "image_engine/list_io/image_list_writer.h"
+#include "image_engine/list/image_list_writer.h"
 #include "image_engine/random_access/random_access_stream.h"
 #include "tests/fixtures/memory_file.h"
 #include "tests/fixtures/stored_partition.h"

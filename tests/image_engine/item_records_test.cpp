@@ -1,4 +1,4 @@
-#include "image_engine/list/item_records.h"
+#include "image_engine/records/item_records.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -5,8 +5,8 @@
 #include "encryption/create_protection.h"
 #include "encryption/decryptor.h"
 #include "file_access/windows/file_times.h"
-#include "image_engine/list/item_records.h"
-#include "image_engine/list_io/image_list_writer.h"
+#include "image_engine/list/image_list_writer.h"
+#include "image_engine/records/item_records.h"
 #include "kernel/random.h"
 
 namespace resizer {

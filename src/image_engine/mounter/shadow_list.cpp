@@ -3,7 +3,7 @@
 #include "encryption/crypt_engine.h"
 #include "file_access/control_requests.h"
 #include "image_engine/image_io.h"
-#include "image_engine/list_io/image_list_writer.h"
+#include "image_engine/list/image_list_writer.h"
 
 namespace resizer {
 

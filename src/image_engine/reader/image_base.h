@@ -12,7 +12,7 @@
 #include "image_engine/block_storage.h"
 #include "image_engine/image_interfaces.h"
 #include "image_engine/image_list.h"
-#include "image_engine/list_io/image_list_reader.h"
+#include "image_engine/list/image_list_reader.h"
 #include "kernel/sync/critical_section.h"
 
 namespace resizer {

@@ -1,12 +1,12 @@
-#include "image_engine/list/descriptor_records.h"
+#include "image_engine/records/descriptor_records.h"
 
 #include <algorithm>
 #include <bit>
 
 #include "fs_processors/bitmap.h"
 #include "fs_processors/errors.h"
-#include "image_engine/list/extent_records.h"
-#include "image_engine/list/record_fields.h"
+#include "image_engine/records/extent_records.h"
+#include "image_engine/records/record_fields.h"
 
 namespace resizer {
 

@@ -1,11 +1,11 @@
-#include "image_engine/list/partition_records.h"
+#include "image_engine/records/partition_records.h"
 
 #include <algorithm>
 #include <string_view>
 
 #include "fs_processors/errors.h"
 #include "fs_processors/volume_label.h"
-#include "image_engine/list/record_fields.h"
+#include "image_engine/records/record_fields.h"
 #include "kernel/text/code_page.h"
 #include "kernel/text/utf.h"
 

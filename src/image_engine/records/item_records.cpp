@@ -1,11 +1,11 @@
-#include "image_engine/list/item_records.h"
+#include "image_engine/records/item_records.h"
 
 #include <utility>
 
 #include "fs_processors/errors.h"
-#include "image_engine/list/descriptor_records.h"
-#include "image_engine/list/partition_records.h"
-#include "image_engine/list/point_in_time_records.h"
+#include "image_engine/records/descriptor_records.h"
+#include "image_engine/records/partition_records.h"
+#include "image_engine/records/point_in_time_records.h"
 
 namespace resizer {
 

@@ -1,9 +1,9 @@
-#include "image_engine/list_io/image_end.h"
+#include "image_engine/list/image_end.h"
 
 #include "encryption/crypt_engine.h"
 #include "fs_processors/errors.h"
-#include "image_engine/list/point_in_time_records.h"
-#include "image_engine/list/record_fields.h"
+#include "image_engine/records/point_in_time_records.h"
+#include "image_engine/records/record_fields.h"
 #include "image_engine/tagged_store.h"
 #include "kernel/text/bocu1.h"
 

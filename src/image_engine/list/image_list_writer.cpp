@@ -1,10 +1,10 @@
-#include "image_engine/list_io/image_list_writer.h"
+#include "image_engine/list/image_list_writer.h"
 
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "image_engine/list/item_records.h"
-#include "image_engine/list_io/image_end.h"
+#include "image_engine/list/image_end.h"
+#include "image_engine/records/item_records.h"
 
 namespace resizer {
 

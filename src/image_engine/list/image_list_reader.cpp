@@ -1,4 +1,4 @@
-#include "image_engine/list_io/image_list_reader.h"
+#include "image_engine/list/image_list_reader.h"
 
 #include <optional>
 #include <span>
@@ -9,8 +9,8 @@
 #include "encryption/md5.h"
 #include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
-#include "image_engine/list/item_records.h"
-#include "image_engine/list/point_in_time_records.h"
+#include "image_engine/records/item_records.h"
+#include "image_engine/records/point_in_time_records.h"
 #include "image_engine/tagged_store.h"
 
 namespace resizer {

@@ -11,7 +11,7 @@
 #include "encryption/key_blob.h"
 #include "file_access/streams.h"
 #include "image_engine/image_list.h"
-#include "image_engine/list_io/image_end.h"
+#include "image_engine/list/image_end.h"
 
 namespace resizer {
 

@@ -1,9 +1,9 @@
-#include "image_engine/list/point_in_time_records.h"
+#include "image_engine/records/point_in_time_records.h"
 
 #include <algorithm>
 #include <string>
 
-#include "image_engine/list/record_fields.h"
+#include "image_engine/records/record_fields.h"
 #include "kernel/text/bocu1.h"
 
 namespace resizer {

@@ -1,4 +1,4 @@
-#include "image_engine/list/record_fields.h"
+#include "image_engine/records/record_fields.h"
 
 #include <algorithm>
 
