@@ -58,8 +58,9 @@ bool FlushFolderOf(const std::string& path) {
   return !opened || fsync(opened.get()) == 0 || errno == EINVAL || FailFromErrno();
 }
 
+// A network file system may repeat a removal that succeeded, and then finds nothing to remove.
 bool RemoveMoved(const std::string& path) {
-  return unlink(path.c_str()) == 0 || FailFromErrno(path);
+  return unlink(path.c_str()) == 0 || errno == ENOENT || FailFromErrno(path);
 }
 
 bool MoveByCopy(const std::string& from, const std::string& to) {
@@ -81,7 +82,7 @@ bool MoveByCopy(const std::string& from, const std::string& to) {
     return false;
   }
   if (FlushFolderOf(to) && RemoveMoved(from)) return true;
-  unlink(to.c_str());
+  if (lstat(from.c_str(), &info) == 0) unlink(to.c_str());  // never the only copy
   return false;
 }
 
