@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "file_access/backup_records.h"
 #include "file_access/folders.h"
 
 // Four ASCII characters.
@@ -136,6 +137,32 @@ struct SetEntryTimesRequest : ControlRequest<ControlCode("STME")> {
 struct SetEntrySecurityRequest : ControlRequest<ControlCode("SRSQ")> {
   std::u16string_view name;
   std::span<const uint8_t> security;
+};
+
+// Writes an entry's records into `sink`.
+struct BackupRequest : ControlRequest<ControlCode("BKUP")> {
+  static constexpr uint32_t kNoSecurity = 1;
+  static constexpr uint32_t kDecrypted = 2;  // encrypted files by their content
+  static constexpr uint32_t kNoData = 4;
+  static constexpr uint32_t kDataOnly = 8;  // no metadata, no times, no folders
+  static constexpr uint32_t kFollowLinks = 16;
+
+  backup_record_sink* sink = nullptr;
+  backup_handler* handler = nullptr;  // may be null
+  uint32_t flags = 0;
+  const file_identifier* entry = nullptr;  // null: the folder itself
+};
+
+// Makes an entry from the records of `source`.
+struct RestoreRequest : ControlRequest<ControlCode("RSTR")> {
+  static constexpr uint32_t kNoSecurity = 1;
+  static constexpr uint32_t kNoTimes = 2;
+  static constexpr uint32_t kFollowLinks = 4;  // and leaves the attributes alone
+
+  backup_record_source* source = nullptr;
+  backup_handler* handler = nullptr;  // may be null
+  uint32_t flags = 0;
+  std::u16string_view name;  // empty: the folder itself
 };
 
 // --- Folder iterators --------------------------------------------------------------------------
