@@ -20,6 +20,7 @@
 #include <span>
 #include <utility>
 
+#include "fs_processors/block_remap_disk.h"
 #include "fs_processors/sector_device.h"
 #include "kernel/errors/error.h"
 
@@ -100,9 +101,9 @@ class CachedVolume {
   // Dirty blocks are lost: flush before.
   virtual ~CachedVolume();
 
-  // Reads and writes go through `device` until Commit() has committed it. For a journal that must
-  // be replayed: the volume then reads as if it had been, and stays untouched until it is changed.
-  void ReadThrough(std::unique_ptr<Fdisk::SimpleDisk> device);
+  // Reads go through `replay` until the volume's first change: Commit() then makes it permanent. So
+  // a volume with an unfinished journal reads as it should, and stays untouched if only read.
+  void ReadThrough(std::unique_ptr<resizer::BlockRemapDisk> replay);
 
   // Called before the volume's first change. A driver that refuses every change throws here.
   virtual void Commit();
@@ -116,21 +117,30 @@ class CachedVolume {
  private:
   friend class FileSystemCache;
 
-  void ReadDevice(void* buffer, uint64_t first, uint64_t count);
-  void BeginWriting(const BlockRef& block);
-  void WriteBack(const BlockRef& block);
+  // A part of a run of sectors: within one block, or on the device up to the next block.
+  struct Piece {
+    BlockRef block;
+    std::span<uint8_t> bytes;  // of the block
+    uint64_t count = 0;        // sectors
+  };
+
+  Piece NextPiece(uint64_t first, uint64_t count);
+  CachedBlock* FirstBlockWithin(uint64_t first, uint64_t count) const;
   void MakeRoomFor(uint64_t first, uint64_t count);
   void StayWithinBudget();
-  CachedBlock* FindCovering(uint64_t sector) const;
-  uint64_t SectorsBeforeNextBlock(uint64_t sector, uint64_t count) const;
+  void WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too);
+  void WriteBack(const BlockRef& block);
+  void BeginWriting(uint64_t sector);
+  void ReadDevice(void* buffer, uint64_t first, uint64_t count);
+  void RequireInside(uint64_t first, uint64_t count) const;
 
-  Fdisk::SimpleDisk* const base_device_;
-  std::unique_ptr<Fdisk::SimpleDisk> replay_device_;
+  Fdisk::SimpleDisk& device_;
+  std::unique_ptr<resizer::BlockRemapDisk> replay_;
   const uint64_t device_start_;
   const uint64_t sector_count_;
   const uint32_t sector_size_;
   const uint32_t block_extra_bytes_;
-  bool written_ = false;            // a write has reached the device
+  bool written_ = false;            // the device has taken a write
   Common::Error write_back_error_;  // of a block that had to make room
 
   FileSystemCache& cache_;

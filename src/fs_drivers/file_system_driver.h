@@ -113,14 +113,18 @@ class FileSystemDriver : public CachedVolume,
   void Close() noexcept;
 
  private:
-  uint64_t LookupChild(const std::shared_ptr<DirectoryObject>& parent, std::u16string_view name,
-                       std::u16string_view path);
+  struct KnownDirectory {
+    std::shared_ptr<DirectoryObject> object;
+    uint64_t last_use = 0;
+  };
+
+  bool IsDirectory(DirectoryObject& parent, std::u16string_view name, uint64_t& id);
   void CloseIdleDirectories();
 
   CriticalSection object_lock_;
   std::map<std::u16string, uint64_t, std::less<>> path_map_;  // "a/b", normalised, to its id
-  struct OpenDirectories;
-  std::unique_ptr<OpenDirectories> directories_;
+  std::map<uint64_t, KnownDirectory> directories_;            // by id
+  uint64_t directory_uses_ = 0;
   std::list<FileObject*> writers_;  // newest first
 };
 
