@@ -165,6 +165,18 @@ struct RestoreRequest : ControlRequest<ControlCode("RSTR")> {
   std::u16string_view name;  // empty: the folder itself
 };
 
+// Gives an entry a name of the old 8.3 form beside its own.
+struct SetShortNameRequest : ControlRequest<ControlCode("SSFN")> {
+  std::u16string_view name;
+  std::u16string_view short_name;
+};
+
+// Where the data of an entry starts, on a volume that the library reads itself.
+struct PhysicalLocationRequest : ControlRequest<ControlCode("GPHL")> {
+  i_dir::iterator* entry = nullptr;  // of this folder's volume
+  uint64_t sector = 0;               // from the volume's start; 0 when it has no data
+};
+
 // --- Folder iterators --------------------------------------------------------------------------
 
 // The Windows security of the entry that the iterator stands on.

@@ -12,9 +12,9 @@
 #include <string_view>
 #include <vector>
 
+#include "file_access/backup_records.h"
 #include "file_access/control_requests.h"
 #include "file_access/object_kind.h"
-#include "fs_drivers/backup_records.h"
 #include "fs_drivers/file_system_driver.h"
 
 struct FileTimes {
@@ -150,4 +150,32 @@ class FileSystemDriver::IteratorObject {
   virtual uint32_t GetDeviceMajor() { return 0; }
   virtual uint32_t GetDeviceMinor() { return 0; }
   virtual std::u16string_view GetLinkTarget() { return {}; }
+};
+
+// Produces the backup records of one file or directory, piece by piece.
+class FileSystemDriver::BackupObject {
+ public:
+  virtual ~BackupObject() = default;
+
+  // What the next Fetch() will bring, and how large a buffer it needs. `none`: all is said.
+  backup_record_kind record() const { return record_; }
+  uint64_t piece_size() const { return piece_size_; }
+
+  // Fills in the next piece of the record and answers its length. 0 means: ask again, for what
+  // record() and piece_size() tell now.
+  virtual uint64_t Fetch(std::span<uint8_t> buffer) = 0;
+
+ protected:
+  backup_record_kind record_ = backup_record_kind::none;
+  uint64_t piece_size_ = 0;
+};
+
+// Takes the backup records of one file or directory.
+class FileSystemDriver::RestoreObject {
+ public:
+  virtual ~RestoreObject() = default;
+
+  // The next piece of a record, all of it; pieces of one record follow each other. An empty record
+  // comes as one empty piece.
+  virtual void Write(backup_record_kind record, std::span<const uint8_t> piece) = 0;
 };

@@ -54,6 +54,11 @@ class FileSystemDriver : public CachedVolume,
   class BackupObject;
   class RestoreObject;
 
+  // The objects of the file layer that stand for them, in adapters/.
+  class FileReference;
+  class IteratorReference;
+  class DirReference;
+
   // A folder of the root; it keeps the driver alive. Does not touch the volume.
   virtual std::unique_ptr<rio_dir> OpenRootDirectory() = 0;
   // The same for a folder named by a path of the driver's family; null when that is none.
@@ -131,6 +136,8 @@ class FileSystemDriver : public CachedVolume,
 // FAT, NTFS and ReFS: the volume is drive "C:\".
 class FileSystemDriverWindows : public FileSystemDriver {
  public:
+  class DirReference;
+
   std::unique_ptr<rio_dir> OpenRootDirectory() override;
   std::unique_ptr<rio_dir> OpenDirectory(std::u16string_view path) override;
 
@@ -141,6 +148,8 @@ class FileSystemDriverWindows : public FileSystemDriver {
 // ext and HFS+: '/' paths, and names that differ in letter case differ.
 class FileSystemDriverPosix : public FileSystemDriver {
  public:
+  class DirReference;
+
   std::unique_ptr<rio_dir> OpenRootDirectory() override;
   std::unique_ptr<rio_dir> OpenDirectory(std::u16string_view path) override;
   int32_t CompareNames(const the_identifier& a, const the_identifier& b) override;

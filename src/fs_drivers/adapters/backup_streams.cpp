@@ -1,0 +1,193 @@
+#include "fs_drivers/adapters/backup_streams.h"
+
+#include <vector>
+
+#include "fs_drivers/adapters/file_reference.h"
+
+namespace {
+
+using DirectoryObject = FileSystemDriver::DirectoryObject;
+using FileReference = FileSystemDriver::FileReference;
+
+constexpr uint32_t kDirectoryAttribute = 0x10;
+constexpr size_t kRestorePiece = 256 * 1024;
+
+// Leaves the driver's lock for the length of a scope.
+class WithoutLock {
+ public:
+  explicit WithoutLock(FileSystemDriver& driver) : lock_(driver.ObjectLock()) { lock_.Leave(); }
+  ~WithoutLock() { lock_.Enter(); }
+  WithoutLock(const WithoutLock&) = delete;
+  WithoutLock& operator=(const WithoutLock&) = delete;
+
+ private:
+  CriticalSection& lock_;
+};
+
+// Tells the requester how far things are, and asks whether to go on.
+class Progress {
+ public:
+  explicit Progress(backup_handler* handler) : handler_(handler) {}
+
+  void ThrowIfCancelled() const {
+    if (handler_ && handler_->cancelled()) throw Common::Error(Here(), file_errors::kCanceled);
+  }
+  void Add(uint64_t bytes) {
+    total_ += bytes;
+    if (handler_) handler_->progress(total_);
+  }
+
+ private:
+  backup_handler* const handler_;
+  uint64_t total_ = 0;
+};
+
+void ThrowRecorded(file_object& object) {
+  if (object.has_error()) throw object.take_error();
+}
+
+}  // namespace
+
+void BackupToStream(const std::shared_ptr<FileSystemDriver>& driver,
+                    std::shared_ptr<DirectoryObject> folder,
+                    std::unique_ptr<FileSystemDriver::IteratorObject> child,
+                    const BackupRequest& request) {
+  if (!driver->CanBackup()) throw Common::Error(Here(), file_errors::kNotSupported);
+
+  std::unique_ptr<FileReference> file;  // keeps it open
+  std::unique_ptr<FileSystemDriver::BackupObject> source;
+  if (child && child->GetKind() == object_kind::file) {
+    file = std::make_unique<FileReference>(driver, folder->OpenFileAt(*child), false, false);
+    source = file->object().CreateBackupObject(request.flags);
+  } else {
+    if (child && IsFolderKind(child->GetKind())) {
+      folder = driver->GetDirectoryObject(folder->LookupSubdirectory(child->GetName()));
+      child = nullptr;
+    }
+    source = folder->CreateBackupObject(child.get(), request.flags);
+  }
+
+  Progress progress(request.handler);
+  std::unique_ptr<file_backup_stream> record;
+  backup_record_kind kind = backup_record_kind::none;
+  bool idle = false;  // the last fetch brought nothing
+  while (source->record() != backup_record_kind::none) {
+    std::unique_ptr<raw_data> part;
+    {
+      const WithoutLock pause(*driver);
+      progress.ThrowIfCancelled();
+      if (source->record() != kind) {
+        kind = source->record();
+        record = nullptr;
+        record = request.sink->open_record(kind);
+        if (!record) ThrowRecorded(*request.sink);
+        if (!record) throw Common::Error(Here(), file_errors::kBackupFailed);
+      }
+      part = record->create(source->piece_size());
+      if (!part) throw Common::Error(Here(), file_errors::kNoMemory);
+    }
+
+    const uint64_t asked = source->piece_size();
+    const uint64_t size = source->Fetch({part->data(), part->size()});
+    if (size == 0) {
+      // Asking the same again would bring the same.
+      const bool moved_on = source->record() != kind || source->piece_size() != asked;
+      if (idle && !moved_on) throw Common::Error(Here(), file_errors::kFileCorrupted);
+      idle = !moved_on;
+      continue;
+    }
+    idle = false;
+
+    const WithoutLock pause(*driver);
+    part->Shorten(size);
+    record->put(std::move(part));
+    ThrowRecorded(*record);
+    progress.Add(size);
+  }
+  const WithoutLock pause(*driver);
+  record = nullptr;
+}
+
+namespace {
+
+// The file or directory that a restore makes when its first record comes.
+class RestoredEntry {
+ public:
+  RestoredEntry(const std::shared_ptr<FileSystemDriver>& driver,
+                std::shared_ptr<DirectoryObject> folder, std::u16string_view name, uint32_t flags)
+      : driver_(driver), folder_(std::move(folder)), name_(name), flags_(flags) {}
+
+  bool exists() const { return target_ != nullptr; }
+
+  void Write(backup_record_kind kind, std::span<const uint8_t> piece) {
+    if (!target_) Create(kind, piece);
+    target_->Write(kind, piece);
+  }
+
+  // Hands over what the file still holds back, while somebody hears of a failure.
+  void Finish() {
+    target_ = nullptr;
+    if (file_) file_->object().Flush();
+  }
+
+ private:
+  void Create(backup_record_kind kind, std::span<const uint8_t> piece) {
+    const bool has_attributes = kind == backup_record_kind::attributes;
+    if (has_attributes && piece.size() < 4) {
+      throw Common::Error(Here(), file_errors::kFileCorrupted);
+    }
+    if (has_attributes && (piece[0] & kDirectoryAttribute)) {
+      folder_->CreateDirectory(name_);
+      folder_ = driver_->GetDirectoryObject(folder_->LookupSubdirectory(name_));
+      target_ = folder_->CreateRestoreObject(flags_);
+    } else {
+      file_ = std::make_unique<FileReference>(driver_, folder_->CreateFile(name_), true, false);
+      target_ = file_->object().CreateRestoreObject(flags_);
+    }
+  }
+
+  const std::shared_ptr<FileSystemDriver>& driver_;
+  std::shared_ptr<DirectoryObject> folder_;
+  const std::u16string_view name_;
+  const uint32_t flags_;
+  std::unique_ptr<FileReference> file_;
+  std::unique_ptr<FileSystemDriver::RestoreObject> target_;
+};
+
+}  // namespace
+
+void RestoreFromStream(const std::shared_ptr<FileSystemDriver>& driver,
+                       std::shared_ptr<DirectoryObject> folder, std::u16string_view name,
+                       const RestoreRequest& request) {
+  if (!driver->CanRestore()) throw Common::Error(Here(), file_errors::kNotSupported);
+
+  RestoredEntry entry(driver, std::move(folder), name, request.flags);
+  Progress progress(request.handler);
+  std::vector<uint8_t> buffer(kRestorePiece);
+  std::unique_ptr<i_file> record;
+  for (;;) {
+    backup_record_kind kind = backup_record_kind::none;
+    uint64_t size = 0;
+    bool first = true;
+    {
+      const WithoutLock pause(*driver);
+      record = nullptr;
+      record = request.source->next_record(kind);
+      if (!record) ThrowRecorded(*request.source);
+    }
+    if (!record) break;
+    do {
+      {
+        const WithoutLock pause(*driver);
+        progress.ThrowIfCancelled();
+        record->read(buffer.data(), buffer.size(), size);
+        ThrowRecorded(*record);
+      }
+      if (size > 0 || first) entry.Write(kind, {buffer.data(), size});
+      if (size > 0) progress.Add(size);
+      first = false;
+    } while (size > 0);
+  }
+  if (!entry.exists()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  entry.Finish();
+}
