@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "platform/folders.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 
@@ -14,7 +15,15 @@ void FreeLibrary::operator()(void* library) const { dlclose(library); }
 LibraryHandle LoadLibraryW(std::u16string_view path) {
   std::string linux_path;
   if (!PathToLinux(path, linux_path)) return nullptr;
-  LibraryHandle library(dlopen(linux_path.c_str(), RTLD_NOW | RTLD_LOCAL));
+  LibraryHandle library;
+  if (linux_path.find('/') == linux_path.npos) {
+    std::string module;
+    if (PathToLinux(GetModuleFileNameW(), module)) {
+      module.replace(module.rfind('/') + 1, module.npos, linux_path);
+      library.reset(dlopen(module.c_str(), RTLD_NOW | RTLD_LOCAL));
+    }
+  }
+  if (!library) library.reset(dlopen(linux_path.c_str(), RTLD_NOW | RTLD_LOCAL));
   if (!library) SetLastError(ERROR_MOD_NOT_FOUND);
   return library;
 }

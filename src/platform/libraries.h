@@ -15,8 +15,8 @@ struct FreeLibrary {
 };
 using LibraryHandle = std::unique_ptr<void, FreeLibrary>;
 
-// A plain name is looked for where the system keeps libraries and beside this one, never in the
-// current folder.
+// A plain name is looked for beside this library and then where the system keeps libraries, never in
+// the current folder.
 LibraryHandle LoadLibraryW(std::u16string_view path);
 
 void* GetProcAddress(const LibraryHandle& library, const char* function);

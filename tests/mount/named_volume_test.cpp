@@ -1,0 +1,68 @@
+#include "mount/named_volume.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/errors/status.h"
+#include "tests/fixtures/disk_image.h"
+
+namespace {
+
+using Fdisk::IoOperation;
+using Kernel::Zar::Dll::Volume;
+
+std::u16string Wide(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }
+
+class NamedVolumeTest : public testing::Test {
+ protected:
+  // What a host hears when it names such a volume; 0 when that works.
+  static uint32_t Open(const std::u16string& name) {
+    try {
+      Volume volume(name);
+      return 0;
+    } catch (const Common::Error& error) {
+      return HostResult(error);
+    }
+  }
+
+  static uint32_t Move(Volume& volume, IoOperation operation, uint64_t position, uint64_t count) {
+    std::vector<uint8_t> buffer(volume.GetSectorSize() * 16, 7);
+    Common::Error status;
+    volume.Io(status, operation, position, buffer.data(), count);
+    return status ? HostResult(status) : 0;
+  }
+
+  fixtures::DiskImage image{1000 * 512 + 100};
+  const std::u16string name = Wide(image.path());
+};
+
+TEST_F(NamedVolumeTest, AnImageFileIsReadAndWrittenInSectors) {
+  Volume volume(name);
+  EXPECT_EQ(volume.GetSectorSize(), 512);
+  EXPECT_EQ(volume.LastSector(), 999);
+  EXPECT_EQ(Move(volume, IoOperation::kWrite, 984, 16), 0);
+  EXPECT_TRUE(image.Run("[ $(tail -c +$((984 * 512 + 1)) $img | tr -d '\\0' | wc -c) = 8192 ]"));
+  EXPECT_NE(Move(volume, IoOperation::kWrite, 985, 16), 0);
+  EXPECT_NE(Move(volume, IoOperation::kRead, ~uint64_t{0} - 14, 16), 0);
+}
+
+TEST_F(NamedVolumeTest, WhatIsNoVolumeIsToldApart) {
+  constexpr uint32_t kNoSuchVolume = 20, kInvalidData = 13;
+  for (const char16_t* missing : {u"2", u"0", u"4294967298", u"", u"C:", u"/missing/disk.img"}) {
+    EXPECT_EQ(Open(missing), kNoSuchVolume);
+  }
+  ASSERT_TRUE(image.Run("truncate -s 511 $img"));
+  EXPECT_EQ(Open(name), kInvalidData);
+}
+
+TEST_F(NamedVolumeTest, WhoWritesIsAlone) {
+  Volume volume(name);
+  {
+    Volume other(name);
+    EXPECT_EQ(Move(other, IoOperation::kRead, 0, 1), 0);
+    EXPECT_EQ(Move(volume, IoOperation::kWrite, 0, 1), 32) << "the volume is in use";
+  }
+  EXPECT_EQ(Move(volume, IoOperation::kWrite, 0, 1), 0);
+  EXPECT_EQ(Open(name), 32);
+}
+
+}  // namespace
