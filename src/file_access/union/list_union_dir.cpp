@@ -23,6 +23,35 @@ list_union_dir::list_union_dir(std::shared_ptr<const dir_list> members,
       file_security_(file_security),
       folder_security_(folder_security) {}
 
+list_union_dir::list_union_dir(std::shared_ptr<const dir_list> members,
+                               std::shared_ptr<union_dir_notification> watch)
+    : list_union_dir(std::move(members)) {
+  watch_ = std::move(watch);
+}
+
+list_union_dir::~list_union_dir() {
+  if (owns_watch_) watch_->SetReceiver(nullptr);
+}
+
+// --- Changes -------------------------------------------------------------------------------------
+
+void list_union_dir::set_notification(std::shared_ptr<notification> receiver) {
+  set_error({});
+  if (watch_ && watch_->SetReceiver(receiver)) return;
+  watch_.reset();
+  owns_watch_ = false;
+  if (!receiver) return;
+  auto watch = std::make_shared<union_dir_notification>();
+  set_error(watch->Start(*members_, std::move(receiver)));
+  if (has_error()) return;
+  watch_ = std::move(watch);
+  owns_watch_ = true;
+}
+
+void list_union_dir::rearm() {
+  if (watch_) watch_->Rearm();
+}
+
 // --- Asking the members --------------------------------------------------------------------------
 
 bool list_union_dir::Settles(const UnionMember& member) {

@@ -10,6 +10,7 @@
 
 #include "file_access/union/union_entries.h"
 #include "file_access/union/union_member.h"
+#include "file_access/union/union_watch.h"
 
 class list_union_dir : public rio_dir {
  public:
@@ -18,6 +19,10 @@ class list_union_dir : public rio_dir {
   explicit list_union_dir(std::shared_ptr<const dir_list> members,
                           security_source* file_security = nullptr,
                           security_source* folder_security = nullptr);
+  // What a receiver is given of a watched union: it shares the watch.
+  list_union_dir(std::shared_ptr<const dir_list> members,
+                 std::shared_ptr<union_dir_notification> watch);
+  ~list_union_dir() override;
 
   ri_file* open_file(const file_identifier* entry, bool share) override;
   ri_file* open_file(iterator* entry, bool share) override;
@@ -52,6 +57,10 @@ class list_union_dir : public rio_dir {
   bool is_separator(char16_t c) override { return first()->is_separator(c); }
   char16_t separator() override { return first()->separator(); }
   void control(control_request& request) override;
+
+  // A change in any member is one of the union.
+  void set_notification(std::shared_ptr<notification> receiver) override;
+  void rearm() override;
 
   // Two unions are the same when their members are, in the same order.
   relation compare(i_dir* other) override;
@@ -91,4 +100,6 @@ class list_union_dir : public rio_dir {
   const std::shared_ptr<const dir_list> members_;
   security_source* const file_security_;
   security_source* const folder_security_;
+  std::shared_ptr<union_dir_notification> watch_;
+  bool owns_watch_ = false;
 };

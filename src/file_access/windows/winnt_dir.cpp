@@ -77,3 +77,10 @@ i_dir::relation winnt_dir::compare(i_dir* other) {
   if (!other_path->starts_with(path_)) return relation::unrelated;
   return other_path->size() > path_.size() ? relation::other_is_below : relation::same;
 }
+
+void winnt_dir::set_notification(std::shared_ptr<notification> receiver) {
+  if (path_.empty() && receiver) return Refuse(Here(), file_errors::kOpenFailed);
+  set_error(watch_.Set(path_, std::move(receiver), [path = path_](FolderWatch watch) {
+    return std::make_unique<winnt_dir>(path, std::move(watch));
+  }));
+}

@@ -10,6 +10,7 @@
 
 #include "file_access/control_requests.h"
 #include "file_access/folders.h"
+#include "file_access/watch/folder_watch.h"
 #include "platform/files.h"
 
 class win32_file;
@@ -17,7 +18,8 @@ class win32_file;
 class winnt_dir : public rio_dir, public nocache_dir {
  public:
   // `path` has the form that JoinPath answers; the empty one is the root above all drives.
-  explicit winnt_dir(std::u16string path) : path_(std::move(path)) {}
+  explicit winnt_dir(std::u16string path, FolderWatch watch = {})
+      : path_(std::move(path)), watch_(std::move(watch)) {}
 
   static std::unique_ptr<winnt_dir> create_root();
 
@@ -52,6 +54,8 @@ class winnt_dir : public rio_dir, public nocache_dir {
   space free_space() override;
   std::u16string volume_label() override;
   bool is_os_folder() override { return true; }
+  void set_notification(std::shared_ptr<notification> receiver) override;
+  void rearm() override { watch_.Rearm(); }
 
   void delete_file(std::u16string_view name) override;  // refused while the file is open
   void move(std::u16string_view from, std::u16string_view to) override;
@@ -96,6 +100,7 @@ class winnt_dir : public rio_dir, public nocache_dir {
 
   std::u16string path_;
   uint32_t sector_size_ = 0;  // 0 until asked for
+  FolderWatch watch_;
 };
 
 // The folder in which the process was when this was first asked. When that cannot be told, the
