@@ -2,8 +2,8 @@
 // from there. Nothing is written before CommitReplay.
 #pragma once
 
+#include "fs_formats/sector_device.h"
 #include "fs_processors/remap_table.h"
-#include "fs_processors/sector_device.h"
 
 namespace resizer {
 

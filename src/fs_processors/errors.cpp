@@ -53,10 +53,6 @@ constexpr CodedMessage kStoredErrors[] = {
 
 }  // namespace
 
-void ThrowInternalError(ErrorSiteId site, std::string_view what) {
-  throw Common::Error(site, kInternalError, what);
-}
-
 Common::Error MakeResizerStatus(uint32_t number) {
   if (number == 0) return {};
   const auto* message = std::ranges::find(

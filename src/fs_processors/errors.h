@@ -13,8 +13,8 @@
 #include <string_view>
 #include <utility>
 
-#include "fs_processors/file_system_kind.h"
-#include "kernel/errors/error.h"
+#include "fs_formats/file_system_kind.h"
+#include "kernel/errors/internal_error.h"
 
 namespace resizer {
 
@@ -83,8 +83,7 @@ class ResizeRequired : public ResizeImpossible {
   using ResizeImpossible::ResizeImpossible;
 };
 
-// `what` begins with "Internal error: ".
-[[noreturn]] void ThrowInternalError(ErrorSiteId site, std::string_view what);
+using ::ThrowInternalError;
 
 // The error behind a number that an archive holds; 0 gives the empty error.
 Common::Error MakeResizerStatus(uint32_t number);

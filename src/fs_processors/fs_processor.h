@@ -17,10 +17,10 @@
 #include <string>
 #include <vector>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/number_array.h"
 #include "fs_processors/block_remap_disk.h"
 #include "fs_processors/file_filter.h"
-#include "fs_processors/number_array.h"
 #include "fs_processors/partition_info.h"
 #include "fs_processors/progress.h"
 #include "fs_processors/snapshot_volume.h"

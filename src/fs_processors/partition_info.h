@@ -11,8 +11,8 @@
 #include <cstdint>
 #include <string>
 
-#include "fs_processors/file_system_kind.h"
-#include "fs_processors/sector_device.h"
+#include "fs_formats/file_system_kind.h"
+#include "fs_formats/sector_device.h"
 #include "kernel/errors/error.h"
 
 // Set by any thread to end an operation.

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "fs_processors/bitmap.h"
-#include "fs_processors/sector_device.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/sector_device.h"
 
 namespace Fdisk {
 

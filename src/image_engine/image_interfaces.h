@@ -16,9 +16,9 @@
 
 #include "encryption/encrypted_object.h"
 #include "file_access/streams.h"
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/sector_device.h"
 #include "fs_processors/partition_info.h"
-#include "fs_processors/sector_device.h"
 #include "image_engine/compressor.h"
 #include "image_engine/image_list.h"
 #include "image_engine/image_stream.h"

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fs_processors/sector_device.h"
+#include "fs_formats/sector_device.h"
 #include "image_engine/chunk_geometry.h"
 
 namespace resizer {

@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "file_access/streams.h"
-#include "fs_processors/sector_device.h"
+#include "fs_formats/sector_device.h"
 
 namespace Kernel::Zar::Mount {
 

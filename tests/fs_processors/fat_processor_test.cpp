@@ -5,8 +5,8 @@
 #include <functional>
 #include <random>
 
+#include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/errors.h"
-#include "fs_processors/fat/fat_boot_sector.h"
 #include "fs_processors/fat/fat_table.h"
 #include "fs_processors/partition_operation.h"
 #include "fs_processors/processor_factory.h"
@@ -268,7 +268,7 @@ TEST(FatTable, WritesWhatItRead) {
     RecordingDisk disk(image.path(), format.sector_size);
     const auto processor = DetectProcessor(Place(disk));
     const PartitionInfo info = processor->GetInfo();
-    const FatLayout layout = ParseFatBootSector(info.kind, disk.Read(0, 1)).layout;
+    const fat::Layout layout = fat::ParseBootSector(info.kind, disk.Read(0, 1))->layout;
 
     FatTable table;
     EXPECT_EQ(table.Read(*processor, layout, true), 0u);
@@ -295,7 +295,7 @@ TEST(FatTable, TellsWhatIsWrong) {
   ASSERT_TRUE(image.Run("mkfs.fat -F 16 -s 1 $img")) << image.output();
   RecordingDisk disk(image.path());
   const auto processor = DetectProcessor(Place(disk));
-  FatLayout layout = ParseFatBootSector(FileSystemKind::kFat16, disk.Read(0, 1)).layout;
+  fat::Layout layout = fat::ParseBootSector(FileSystemKind::kFat16, disk.Read(0, 1))->layout;
   const auto entries = [&](uint8_t copy, std::vector<uint16_t> values) {
     std::vector<uint8_t> sector(512);
     for (size_t i = 0; i < values.size(); ++i) StoreLe(&sector[2 * i], values[i]);
@@ -353,7 +353,7 @@ TEST(FATProcessor, DamagedPartitionsEndInAnErrorOrStayInBounds) {
         const auto processor = OpenProcessor(place, info.kind);
         ++loaded;
         FatTable table;
-        table.Read(*processor, ParseFatBootSector(info.kind, boot).layout, true);
+        table.Read(*processor, fat::ParseBootSector(info.kind, boot)->layout, true);
         FixupPartition(info, parameters);
       } catch (const Common::Error&) {
       }

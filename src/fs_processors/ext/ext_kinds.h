@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fs_processors/ext/format/superblock.h"
-#include "fs_processors/file_system_kind.h"
+#include "fs_formats/ext/superblock.h"
+#include "fs_formats/file_system_kind.h"
 
 namespace resizer {
 

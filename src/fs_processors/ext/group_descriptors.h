@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "fs_processors/ext/format/geometry.h"
-#include "fs_processors/ext/format/group_descriptor.h"
+#include "fs_formats/ext/geometry.h"
+#include "fs_formats/ext/group_descriptor.h"
 
 namespace resizer {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/errors.h"
-#include "fs_processors/fat/fat_boot_sector.h"
 #include "kernel/aligned_buffer.h"
 #include "kernel/bytes.h"
 
@@ -24,7 +24,12 @@ void FATProcessor::Load() {
   if (!IsSectorSize(sector_size_)) throw InvalidFileSystem(Here());
   AlignedBuffer sector(sector_size_);
   ReadSectors(0, 1, sector.data());
-  const FatBootSector boot = ParseFatBootSector(GetKind(), sector);
+  const std::optional<fat::BootSector> parsed = fat::ParseBootSector(GetKind(), sector);
+  if (!parsed) throw InvalidFileSystem(Here());
+  const fat::BootSector& boot = *parsed;
+  if (boot.unknown_version) {
+    throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
+  }
   if (boot.layout.SectorCount() > extent_sectors_) {
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
@@ -50,9 +55,9 @@ void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
   if (!parameters.keep_geometry) {
     SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
   }
-  if (parameters.mark_dirty) MarkFatDirty(GetKind(), sector.data());
+  if (parameters.mark_dirty) fat::MarkDirty(GetKind(), sector.data());
   WriteSectors(0, 1, sector.data());
-  const uint32_t copy = GetFatBootSectorCopy(layout_, sector.data());
+  const uint32_t copy = fat::GetBootSectorCopy(layout_, sector.data());
   if (copy != 0) WriteSectors(copy, 1, sector.data());
 }
 
@@ -95,7 +100,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (!IsSectorSize(sector_size_)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT sector size");
   }
-  if (!IsPowerOfTwo(block_size_, 1, kLargestFatCluster)) {
+  if (!IsPowerOfTwo(block_size_, 1, fat::kLargestCluster)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT cluster size");
   }
   layout_.sector_size = sector_size_;
@@ -111,7 +116,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   needed_clusters_ = info.fat.needed_clusters;
   root_entries_ = info.record_count;
   if (layout_.reserved_sectors == 0 || layout_.sectors_per_fat == 0 || layout_.fat_count == 0 ||
-      layout_.fat_count > kMostFats || layout_.DataStart() >= info.sector_count) {
+      layout_.fat_count > fat::kMostTables || layout_.DataStart() >= info.sector_count) {
     ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
   }
 }

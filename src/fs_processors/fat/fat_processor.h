@@ -4,7 +4,7 @@
 // partition record are only passed on: a wrong one cannot make a fix-up write in the wrong place.
 #pragma once
 
-#include "fs_processors/fat/fat_layout.h"
+#include "fs_formats/fat/layout.h"
 #include "fs_processors/fs_processor.h"
 
 namespace resizer {
@@ -32,7 +32,7 @@ class FATProcessor : public FSProcessor {
   void FixBootSector(const ResizeParameters& parameters);
   void CopyActiveFat();
 
-  FatLayout layout_;
+  fat::Layout layout_;
   uint64_t recorded_sectors_ = 0;  // that the boot sector tells; 0 when it was not read
 
   // As in PartitionInfo.

@@ -50,8 +50,8 @@ void StoreEntry(uint8_t* entries, uint64_t index, uint32_t entry_bits, uint32_t 
 // Calls `visit` with each cluster and its entry until it answers false; the answer is whether it
 // never did. Adds to `findings` when the reserved entries are not what they should be.
 template <typename Visit>
-bool VisitEntries(FSProcessor& partition, const FatLayout& layout, uint8_t copy, uint32_t& findings,
-                  Visit visit) {
+bool VisitEntries(FSProcessor& partition, const fat::Layout& layout, uint8_t copy,
+                  uint32_t& findings, Visit visit) {
   const uint32_t bits = layout.EntryBits();
   const uint64_t sectors = layout.SectorsOfEntries();
   AlignedBuffer buffer(std::min(kSectorsAtOnce, sectors) * layout.sector_size);
@@ -77,7 +77,7 @@ bool VisitEntries(FSProcessor& partition, const FatLayout& layout, uint8_t copy,
 }
 
 // As FatTable's links, but with the next cluster itself in place of its rank.
-uint32_t LinkOf(uint32_t entry, const FatLayout& layout, uint32_t end_mark) {
+uint32_t LinkOf(uint32_t entry, const fat::Layout& layout, uint32_t end_mark) {
   if (entry >= 2 && entry < layout.EntryCount()) return FatTable::kFirstLink + entry - 2;
   if (entry == BadMark(end_mark)) return FatTable::kBad;
   return entry > BadMark(end_mark) ? FatTable::kEnd : FatTable::kInvalid;
@@ -85,7 +85,7 @@ uint32_t LinkOf(uint32_t entry, const FatLayout& layout, uint32_t end_mark) {
 
 }  // namespace
 
-uint32_t FatTable::Read(FSProcessor& partition, const FatLayout& layout, bool compare) {
+uint32_t FatTable::Read(FSProcessor& partition, const fat::Layout& layout, bool compare) {
   const uint32_t end_mark = EndMark(layout.EntryBits());
   uint32_t findings = 0;
   used_.Init(layout.cluster_count);
@@ -110,7 +110,7 @@ uint32_t FatTable::Read(FSProcessor& partition, const FatLayout& layout, bool co
 }
 
 // Before LinkByRank.
-bool FatTable::IsEqual(FSProcessor& partition, const FatLayout& layout, uint8_t copy,
+bool FatTable::IsEqual(FSProcessor& partition, const fat::Layout& layout, uint8_t copy,
                        uint32_t& findings) const {
   const uint32_t end_mark = EndMark(layout.EntryBits());
   size_t rank = 0;
@@ -129,7 +129,7 @@ void FatTable::LinkByRank() {
   }
 }
 
-void FatTable::Write(FSProcessor& partition, const FatLayout& layout, uint8_t copy) const {
+void FatTable::Write(FSProcessor& partition, const fat::Layout& layout, uint8_t copy) const {
   const uint32_t bits = layout.EntryBits();
   const uint32_t end_mark = EndMark(bits);
   const uint64_t sectors = layout.sectors_per_fat;

@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "fs_processors/bitmap.h"
-#include "fs_processors/fat/fat_layout.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/fat/layout.h"
 #include "fs_processors/fs_processor.h"
 
 namespace resizer {
@@ -29,17 +29,17 @@ class FatTable {
   // Reads the active copy, whose layout a boot sector gave. The answer is what was found wrong, in
   // bits of PartitionInfo::analysis_flags. With `compare`, other copies that should be equal are
   // read as well.
-  uint32_t Read(FSProcessor& partition, const FatLayout& layout, bool compare);
+  uint32_t Read(FSProcessor& partition, const fat::Layout& layout, bool compare);
 
   // Writes the whole of a copy anew. Invalid links are written as bad clusters.
-  void Write(FSProcessor& partition, const FatLayout& layout, uint8_t copy) const;
+  void Write(FSProcessor& partition, const fat::Layout& layout, uint8_t copy) const;
 
   const Bitmap& used_clusters() const { return used_; }
   const IndexedBitmap& ranks() const { return ranks_; }
   std::vector<uint32_t>& links() { return links_; }
 
  private:
-  bool IsEqual(FSProcessor& partition, const FatLayout& layout, uint8_t copy,
+  bool IsEqual(FSProcessor& partition, const fat::Layout& layout, uint8_t copy,
                uint32_t& findings) const;
   void LinkByRank();
   uint32_t EntryOf(uint32_t link, uint32_t end_mark) const;

@@ -10,7 +10,9 @@ void NTFSProcessor::Load() {
   if (sector_size_ < 512) throw InvalidFileSystem(Here());
   AlignedBuffer sector(sector_size_);
   ReadSectors(0, 1, sector.data());
-  boot_ = ParseNtfsBootSector(sector);
+  const std::optional<ntfs::BootSector> boot = ntfs::ParseBootSector(sector);
+  if (!boot) throw InvalidFileSystem(Here());
+  boot_ = *boot;
   if (boot_.ClusterSectors() > extent_sectors_) {
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
@@ -50,11 +52,8 @@ uint64_t NTFSProcessor::FindBootSectorCopy() {
 bool NTFSProcessor::IsBootSectorCopy(uint64_t position) {
   AlignedBuffer sector(sector_size_);
   ReadSectors(position, 1, sector.data());
-  try {
-    return ParseNtfsBootSector(sector).serial_number == boot_.serial_number;
-  } catch (const InvalidFileSystem&) {
-    return false;
-  }
+  const std::optional<ntfs::BootSector> copy = ntfs::ParseBootSector(sector);
+  return copy && copy->serial_number == boot_.serial_number;
 }
 
 PartitionInfo NTFSProcessor::GetInfo() const {
@@ -78,7 +77,7 @@ void NTFSProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (sector_size_ < 512) {
     ThrowInternalError(Here(), "Internal error: invalid NTFS sector size");
   }
-  if (!IsValidClusterFactor(block_size_)) {
+  if (!ntfs::IsValidClusterFactor(block_size_)) {
     ThrowInternalError(Here(), "Internal error: invalid NTFS partition information");
   }
   file_system_sectors_ = drive_ ? extent_sectors_ : info.sector_count;

@@ -4,8 +4,8 @@
 // partition record are only passed on: a wrong one cannot make a fix-up write in the wrong place.
 #pragma once
 
+#include "fs_formats/ntfs/boot_sector.h"
 #include "fs_processors/fs_processor.h"
-#include "fs_processors/ntfs/ntfs_boot_sector.h"
 
 namespace resizer {
 
@@ -25,7 +25,7 @@ class NTFSProcessor : public FSProcessor {
   uint64_t FindBootSectorCopy();
   bool IsBootSectorCopy(uint64_t position);
 
-  NtfsBootSector boot_;  // zeros before Load
+  ntfs::BootSector boot_;  // zeros before Load
 
   // As in PartitionInfo.
   PartitionInfo::Ntfs figures_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 #include "fs_processors/errors.h"
 #include "image_engine/packed_chunk.h"
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 #include "image_engine/block_storage.h"
 #include "image_engine/image_io.h"
 #include "image_engine/image_stream.h"

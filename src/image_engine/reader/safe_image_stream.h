@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 #include "image_engine/image_interfaces.h"
 #include "image_engine/image_stream.h"
 #include "kernel/sync/critical_section.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 #include "fs_processors/errors.h"
 #include "image_engine/records/extent_records.h"
 #include "image_engine/records/record_fields.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 
 namespace resizer {
 

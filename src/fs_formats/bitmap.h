@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 // No position: a search found nothing.
@@ -17,12 +18,30 @@ uint64_t FindNthClearBit(const uint8_t* bits, uint64_t from, uint64_t to, uint64
 void SetBitRange(uint8_t* bits, uint64_t from, uint64_t to);
 void ClearBitRange(uint8_t* bits, uint64_t from, uint64_t to);
 
+// [from, to), empty when nothing was found.
+struct BitRun {
+  uint64_t from = 0;
+  uint64_t to = 0;
+
+  uint64_t length() const { return to - from; }
+};
+
 class Bitmap {
  public:
   Bitmap() = default;
   explicit Bitmap(uint64_t count) { Init(count); }
+  Bitmap(const Bitmap&) = default;
+  Bitmap& operator=(const Bitmap&) = default;
+  // A moved-from bitmap is empty.
+  Bitmap(Bitmap&& other) noexcept
+      : count_(std::exchange(other.count_, 0)), words_(std::exchange(other.words_, {})) {}
+  Bitmap& operator=(Bitmap&& other) noexcept {
+    count_ = std::exchange(other.count_, 0);
+    words_ = std::exchange(other.words_, {});
+    return *this;
+  }
 
-  // `count` clear bits. A size that does not fit into memory is resizer::NotEnoughMemory.
+  // `count` clear bits. One too large for the memory is std::bad_alloc or std::length_error.
   void Init(uint64_t count);
   void Shrink(uint64_t count);
 
@@ -42,10 +61,14 @@ class Bitmap {
     bytes()[position / 8] &= ~(1 << (position % 8));
   }
   void SetRange(uint64_t from, uint64_t to, bool value);
+  // Sets the range. False, and nothing changes, when a bit of it was set or lies behind the end.
+  [[nodiscard]] bool ClaimRange(uint64_t from, uint64_t to);
 
   uint64_t CountSetBits(uint64_t from = 0, uint64_t to = kNotFound) const;
   // The n-th set bit (0: the first) at or after `start` and below `limit`; kNotFound when none.
   uint64_t FindNthSetBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
+  // The next set bits at or after `start` and below `limit`, as far as they have no gap.
+  BitRun FindSetRun(uint64_t start, uint64_t limit = kNotFound) const;
 
   // Whole words; the bits behind the count are clear. May be filled from outside as long as they
   // stay so.

@@ -1,4 +1,4 @@
-#include "fs_processors/ext/format/group_descriptor.h"
+#include "fs_formats/ext/group_descriptor.h"
 
 #include <array>
 

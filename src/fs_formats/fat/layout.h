@@ -4,14 +4,14 @@
 
 #include <cstdint>
 
-#include "fs_processors/file_system_kind.h"
+#include "fs_formats/file_system_kind.h"
 
-namespace resizer {
+namespace fat {
 
-inline constexpr uint32_t kLargestFatCluster = 128;  // sectors
-inline constexpr uint32_t kMostFats = 127;           // copies of the table
+inline constexpr uint32_t kLargestCluster = 128;  // sectors
+inline constexpr uint32_t kMostTables = 127;      // copies of the table
 
-struct FatLayout {
+struct Layout {
   FileSystemKind kind = FileSystemKind::kFat16;
   uint32_t sector_size = 512;  // bytes
   uint32_t reserved_sectors = 0;
@@ -22,6 +22,7 @@ struct FatLayout {
   uint32_t root_directory_sectors = 0;
   uint32_t cluster_size = 1;  // sectors
   uint64_t cluster_count = 0;
+  uint32_t root_cluster = 0;  // FAT32: where the root directory begins, as the table counts
   uint8_t media = 0xf8;  // the kind of medium, in the boot sector and in the table's first entry
 
   uint32_t EntryBits() const {
@@ -44,4 +45,4 @@ struct FatLayout {
   uint64_t SectorCount() const { return DataStart() + cluster_count * cluster_size; }
 };
 
-}  // namespace resizer
+}  // namespace fat

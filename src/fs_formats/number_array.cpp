@@ -1,23 +1,16 @@
-#include "fs_processors/number_array.h"
+#include "fs_formats/number_array.h"
 
 #include <bit>
+#include <stdexcept>
 #include <utility>
 
-#include "fs_processors/errors.h"
-
-using resizer::ThrowInternalError;
-
-namespace {
-
-constexpr uint64_t MaskOf(uint8_t bits) { return bits < 64 ? (uint64_t{1} << bits) - 1 : ~0ull; }
-
-}  // namespace
+#include "kernel/errors/internal_error.h"
 
 void NumberArray::Init(uint64_t count, uint64_t maximum) {
   const uint8_t bits = count > 0 ? std::bit_width(maximum) : 0;
-  if (bits > 0 && count > (~uint64_t{0} - 63) / bits) throw resizer::NotEnoughMemory(Here());
+  if (bits > 0 && count > (~uint64_t{0} - 63) / bits) throw std::length_error("NumberArray");
   // One word more, so that Get may always look at the word behind a value's first.
-  resizer::ConvertExceptions([&] { words_.assign(bits ? (count * bits + 63) / 64 + 1 : 0, 0); });
+  words_.assign(bits ? (count * bits + 63) / 64 + 1 : 0, 0);
   count_ = count;
   maximum_ = maximum;
   bits_ = bits;
@@ -30,14 +23,8 @@ void NumberArray::Shrink(uint64_t count) {
   count_ = count;
 }
 
-uint64_t NumberArray::Get(uint64_t position) const {
-  if (position >= count_) ThrowInternalError(Here(), "Internal error: invalid array index to get");
-  if (bits_ == 0) return 0;
-  const uint64_t word = position * bits_ / 64;
-  const unsigned shift = position * bits_ % 64;
-  uint64_t value = words_[word] >> shift;
-  if (shift > 0) value |= words_[word + 1] << (64 - shift);
-  return value & MaskOf(bits_);
+void NumberArray::ThrowIndexError() {
+  ThrowInternalError(Here(), "Internal error: invalid array index to get");
 }
 
 void NumberArray::Set(uint64_t position, uint64_t value) {
@@ -65,12 +52,10 @@ void ChunkedNumberArray::Init(uint64_t capacity, uint64_t maximum_first, uint64_
 void ChunkedNumberArray::Append(uint64_t first, uint64_t second) {
   if (count_ == capacity_) ThrowInternalError(Here(), "Internal error: size limit exceeded");
   if (count_ == chunks_.size() * kChunkLength) {
-    resizer::ConvertExceptions([&] {
-      Chunk chunk;
-      chunk.first.Init(kChunkLength, maximum_first_);
-      chunk.second.Init(kChunkLength, maximum_second_);
-      chunks_.push_back(std::move(chunk));
-    });
+    Chunk chunk;
+    chunk.first.Init(kChunkLength, maximum_first_);
+    chunk.second.Init(kChunkLength, maximum_second_);
+    chunks_.push_back(std::move(chunk));
   }
   ++count_;
   try {

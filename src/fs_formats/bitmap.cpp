@@ -1,10 +1,10 @@
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 
-#include "fs_processors/errors.h"
+#include "kernel/errors/internal_error.h"
 
 namespace {
 
@@ -88,13 +88,13 @@ void ClearBitRange(uint8_t* bits, uint64_t from, uint64_t to) {
 }
 
 void Bitmap::Init(uint64_t count) {
-  resizer::ConvertExceptions([&] { words_.assign(count / 64 + (count % 64 != 0), 0); });
+  words_.assign(count / 64 + (count % 64 != 0), 0);
   count_ = count;
 }
 
 void Bitmap::Shrink(uint64_t count) {
   if (count > count_) {
-    resizer::ThrowInternalError(Here(), "Internal error: Bitmap::Shrink only shrinks");
+    ThrowInternalError(Here(), "Internal error: Bitmap::Shrink only shrinks");
   }
   words_.resize(count / 64 + (count % 64 != 0));
   if (count % 64 != 0) ClearBitRange(bytes(), count, uint64_t{words_.size()} * 64);
@@ -111,6 +111,19 @@ void Bitmap::SetRange(uint64_t from, uint64_t to, bool value) {
   }
 }
 
+bool Bitmap::ClaimRange(uint64_t from, uint64_t to) {
+  if (from > to || to > count_ || CountSetBits(from, to) != 0) return false;
+  SetBitRange(bytes(), from, to);
+  return true;
+}
+
+BitRun Bitmap::FindSetRun(uint64_t start, uint64_t limit) const {
+  limit = std::min(limit, count_);
+  const uint64_t from = FindNthSetBit(start, 0, limit);
+  if (from == kNotFound) return {limit, limit};
+  return {from, std::min(FindNthClearBit(bytes(), from, limit, 0), limit)};
+}
+
 uint64_t Bitmap::CountSetBits(uint64_t from, uint64_t to) const {
   return CountSetBitsInRange(bytes(), from, std::min(to, count_));
 }
@@ -120,12 +133,12 @@ uint64_t Bitmap::FindNthSetBit(uint64_t start, uint64_t n, uint64_t limit) const
 }
 
 void Bitmap::ThrowIndexError() {
-  resizer::ThrowInternalError(Here(), "Internal error: invalid bitmap index");
+  ThrowInternalError(Here(), "Internal error: invalid bitmap index");
 }
 
 void IndexedBitmap::Build(const Bitmap& bitmap) {
   bitmap_ = &bitmap;
-  resizer::ConvertExceptions([&] { set_before_.assign(bitmap.count() / kGroup + 2, 0); });
+  set_before_.assign(bitmap.count() / kGroup + 2, 0);
   for (size_t group = 1; group < set_before_.size(); ++group) {
     set_before_[group] =
         set_before_[group - 1] + bitmap.CountSetBits((group - 1) * kGroup, group * kGroup);

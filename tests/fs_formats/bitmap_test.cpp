@@ -1,13 +1,14 @@
-#include "fs_processors/bitmap.h"
+#include "fs_formats/bitmap.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
+#include <stdexcept>
 #include <vector>
 
-#include "fs_processors/errors.h"
-#include "fs_processors/number_array.h"
+#include "fs_formats/number_array.h"
+#include "kernel/errors/error.h"
 
 namespace {
 
@@ -105,7 +106,7 @@ TEST(NumberArray, RefusesWhatDoesNotFit) {
 // A count from outside whose size in bytes would wrap must not give a small array.
 TEST(NumberArray, HugeCountIsOutOfMemory) {
   NumberArray array;
-  EXPECT_THROW(array.Init(uint64_t{1} << 62, ~uint64_t{0}), resizer::NotEnoughMemory);
+  EXPECT_THROW(array.Init(uint64_t{1} << 62, ~uint64_t{0}), std::length_error);
 }
 
 TEST(ChunkedNumberArray, GrowsPairByPairUpToItsCapacity) {
@@ -121,6 +122,35 @@ TEST(ChunkedNumberArray, GrowsPairByPairUpToItsCapacity) {
   EXPECT_EQ(pairs.GetFirst(9999), 999900u);
   EXPECT_EQ(pairs.GetSecond(9999), 7u);
   EXPECT_THROW(pairs.GetFirst(10000), Common::Error);
+}
+
+TEST(Bitmap, GivesUpItsBitsWhenMovedFrom) {
+  Bitmap bits(100);
+  bits.Set(70);
+  const Bitmap other = std::move(bits);
+  EXPECT_TRUE(other.Test(70));
+  EXPECT_THROW(bits.Test(70), Common::Error);  // NOLINT: that is the point
+
+  NumberArray numbers;
+  numbers.Init(100, 1000);
+  const NumberArray moved = std::move(numbers);
+  EXPECT_THROW(numbers.Get(70), Common::Error);  // NOLINT
+}
+
+TEST(Bitmap, ClaimsAndFindsRanges) {
+  Bitmap bits(300);
+  EXPECT_TRUE(bits.ClaimRange(100, 200));
+  EXPECT_FALSE(bits.ClaimRange(199, 201));
+  EXPECT_FALSE(bits.ClaimRange(299, 301));
+  EXPECT_FALSE(bits.Test(200));
+  EXPECT_TRUE(bits.ClaimRange(290, 300));
+
+  const BitRun first = bits.FindSetRun(0);
+  EXPECT_EQ(first.from, 100u);
+  EXPECT_EQ(first.to, 200u);
+  EXPECT_EQ(bits.FindSetRun(150, 180).to, 180u);
+  EXPECT_EQ(bits.FindSetRun(200).to, 300u);
+  EXPECT_EQ(bits.FindSetRun(200, 250).length(), 0u);
 }
 
 }  // namespace

@@ -4,9 +4,12 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "fs_processors/ext/format/fields.h"
+#include "fs_formats/fields.h"
 
 namespace ext::inode {
+
+using fs_formats::Field;
+using fs_formats::SplitField;
 
 inline constexpr uint32_t kSmallestSize = 128;
 

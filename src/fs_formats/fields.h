@@ -1,4 +1,4 @@
-// The fields of the records that an ext file system consists of: where each lies, how wide it is.
+// The fields of the records that file systems consist of: where each lies, how wide it is.
 //
 //   if (inode::kFlags.Get(record) & inode::kHasExtents) ...
 //   inode::kUid.Set(record, 70000);
@@ -11,7 +11,7 @@
 
 #include "kernel/bytes.h"
 
-namespace ext {
+namespace fs_formats {
 
 template <std::unsigned_integral T>
 struct Field {
@@ -43,4 +43,4 @@ struct SplitField {
   bool operator==(const SplitField&) const = default;
 };
 
-}  // namespace ext
+}  // namespace fs_formats

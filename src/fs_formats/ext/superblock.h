@@ -7,9 +7,12 @@
 #include <cstdint>
 #include <span>
 
-#include "fs_processors/ext/format/fields.h"
+#include "fs_formats/fields.h"
 
 namespace ext {
+
+using fs_formats::Field;
+using fs_formats::SplitField;
 
 namespace superblock {
 

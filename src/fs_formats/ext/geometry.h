@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "fs_processors/ext/format/superblock.h"
+#include "fs_formats/ext/superblock.h"
 
 namespace ext {
 

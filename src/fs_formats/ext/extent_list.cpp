@@ -1,4 +1,4 @@
-#include "fs_processors/ext/format/extent_list.h"
+#include "fs_formats/ext/extent_list.h"
 
 #include <algorithm>
 #include <limits>

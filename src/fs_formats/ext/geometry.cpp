@@ -1,10 +1,10 @@
-#include "fs_processors/ext/format/geometry.h"
+#include "fs_formats/ext/geometry.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "fs_processors/ext/format/group_descriptor.h"
-#include "fs_processors/ext/format/inode.h"
+#include "fs_formats/ext/group_descriptor.h"
+#include "fs_formats/ext/inode.h"
 
 namespace ext {
 
