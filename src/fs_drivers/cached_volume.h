@@ -20,8 +20,8 @@
 #include <span>
 #include <utility>
 
+#include "fs_formats/sector_device.h"
 #include "fs_processors/block_remap_disk.h"
-#include "fs_processors/sector_device.h"
 #include "kernel/errors/error.h"
 
 class CachedBlock;
