@@ -50,7 +50,5 @@ inline std::string Run(const std::string& command) {
 
 // What the independent writer of the formats makes of `arguments`.
 inline Bytes RunFixture(const std::string& arguments) {
-  const std::string here = __FILE__;
-  const std::string tests = here.substr(0, here.rfind("/encryption/"));
-  return FromHex(Run("python3 -B '" + tests + "/fixtures/encryption.py' " + arguments));
+  return FromHex(Run("python3 -B '" ZAR_TESTS "/fixtures/encryption.py' " + arguments));
 }

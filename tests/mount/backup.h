@@ -27,9 +27,7 @@ class Backup {
 
   // A shell command in the backup's folder; $fixtures has the writers of archives.
   bool Run(const std::string& command) {
-    const std::string here = __FILE__;
-    const std::string tests = here.substr(0, here.rfind("/mount/"));
-    return shell_.Run("export PYTHONDONTWRITEBYTECODE=1 fixtures='" + tests + "/fixtures'\n" +
+    return shell_.Run("export PYTHONDONTWRITEBYTECODE=1 fixtures='" ZAR_TESTS "/fixtures'\n" +
                       command);
   }
   const std::string& output() const { return shell_.output(); }
