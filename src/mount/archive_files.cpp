@@ -33,7 +33,13 @@ class EnumeratingArchiveCallback : public ArchiveCallback {
 
 }  // namespace
 
-ArchiveFile FindArchiveFile(const std::u16string& host_name) {
+ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& host_name) {
+  if (rio_dir* root = context.volume_root.get()) {
+    std::u16string_view name = host_name;
+    std::unique_ptr<rio_dir> folder(root->open_parent(name));
+    if (!folder) ThrowAboutPath(Here(), kCannotOpenArchive, host_name, root->take_error());
+    return {std::move(folder), std::u16string(name)};
+  }
   const std::u16string path = platform::PathFromHost(host_name);
   std::u16string_view name = path;
   const std::unique_ptr<winnt_dir> current = OpenCurrentDirectory();
@@ -66,10 +72,10 @@ std::unique_ptr<rio_dir> OpenMountFolder(const MountContext& context) {
 }
 
 std::unique_ptr<ArchiveCallback> MakeArchiveCallback(ri_dir& folder, const MountContext& context) {
-  const ArchiveFile last = FindArchiveFile(LastArchiveName(context));
+  const ArchiveFile last = FindArchiveFile(context, LastArchiveName(context));
   std::map<uint32_t, std::u16string> names;
   for (const std::u16string& host_name : context.archive_names) {
-    ArchiveFile file = FindArchiveFile(host_name);
+    ArchiveFile file = FindArchiveFile(context, host_name);
     const bool beside_last = file.folder->compare(last.folder.get()) == i_dir::relation::same;
     ri_dir& holder = beside_last ? folder : *file.folder;
     ArchiveSummary summary;

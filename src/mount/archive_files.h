@@ -15,7 +15,7 @@ struct ArchiveFile {
   std::unique_ptr<rio_dir> folder;
   std::u16string name;
 };
-ArchiveFile FindArchiveFile(const std::u16string& host_name);
+ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& host_name);
 
 // The name that tells what archive it is.
 const std::u16string& LastArchiveName(const MountContext& context);

@@ -23,7 +23,7 @@ std::unique_ptr<rio_dir> OpenArchiveFolder(const MountContext& context,
 
 std::unique_ptr<BackupImageMounter> OpenImage(const MountContext& context) {
   const std::u16string& name = LastArchiveName(context);
-  ArchiveFile file = FindArchiveFile(name);
+  ArchiveFile file = FindArchiveFile(context, name);
   const std::unique_ptr<rio_dir> folder = OpenArchiveFolder(context, std::move(file.folder));
   Common::Error error;
   std::unique_ptr<rio_file> archive =

@@ -3,15 +3,22 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "encryption/key_blob.h"
+#include "file_access/folders.h"
+#include "fs_processors/sector_device.h"
 #include "zar_api.h"
 
 namespace Kernel::Zar::Mount {
 
 struct MountContext {
+  // The volume with the archive and the root of its file system, which the driver opens; both null
+  // when the archive lies in ordinary folders. The volume outlives the context.
+  Fdisk::SimpleDisk* volume = nullptr;
+  std::unique_ptr<rio_dir> volume_root;
   std::vector<std::u16string> archive_names;  // as the host gave them
   std::u16string mount_folder;                // the same; empty when it gave none
   uint32_t mounter_option = 0;

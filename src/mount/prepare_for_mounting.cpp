@@ -1,9 +1,11 @@
 // The one function that hosts see.
 #include <new>
+#include <optional>
 
 #include "kernel/errors/status.h"
 #include "mount/mount_context.h"
 #include "mount/mount_driver.h"
+#include "mount/named_volume.h"
 #include "platform/last_error.h"
 
 namespace {
@@ -40,8 +42,10 @@ bool IsOutOfMemory(const Common::Error& error) {
 extern "C" __attribute__((visibility("default"))) uint32_t ZarPrepareForMounting(
     const PrepareForMountingParams* params, uint32_t item_count, MountItem* items) {
   try {
-    if (params->volume) return platform::ERROR_GEN_FAILURE;
+    std::optional<Kernel::Zar::Dll::Volume> volume;
+    if (params->volume) volume.emplace(params->volume);
     MountContext context = MakeContext(*params, item_count, items);
+    context.volume = volume ? &*volume : nullptr;
     RunMountPreparation(context);
     for (uint32_t i = 0; i < item_count; ++i) items[i].value = context.items[i].value;
     return 0;

@@ -72,6 +72,7 @@ rio_dir* winnt_dir::open_special(object_kind special) {
 i_dir::relation winnt_dir::compare(i_dir* other) {
   if (!other) return relation::unrelated;
   if (other == this) return relation::same;
+  if (!other->is_os_folder()) return relation::unrelated;  // another volume may have equal paths
   const std::u16string* other_path = other->path();
   if (!other_path) return path_.empty() ? relation::same : relation::unrelated;
   if (!other_path->starts_with(path_)) return relation::unrelated;
