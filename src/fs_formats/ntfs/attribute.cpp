@@ -1,0 +1,108 @@
+#include "fs_formats/ntfs/attribute.h"
+
+#include <cstring>
+
+#include "kernel/bytes.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr size_t RoundUp(size_t size) { return (size + 7) / 8 * 8; }
+
+std::vector<uint8_t> MakeAttribute(AttributeType type, std::u16string_view name, size_t header,
+                                   size_t contents) {
+  const size_t contents_offset = RoundUp(header + 2 * name.size());
+  std::vector<uint8_t> record(RoundUp(contents_offset + contents));
+  attribute::kType.Set(record.data(), static_cast<uint32_t>(type));
+  attribute::kLength.Set(record.data(), record.size());
+  attribute::kNameLength.Set(record.data(), name.size());
+  attribute::kNameOffset.Set(record.data(), header);
+  std::memcpy(record.data() + header, name.data(), 2 * name.size());
+  return record;
+}
+
+}  // namespace
+
+std::u16string Attribute::name() const {
+  std::u16string name(attribute::kNameLength.Get(bytes_), u'\0');
+  std::memcpy(name.data(), bytes_ + attribute::kNameOffset.Get(bytes_), 2 * name.size());
+  return name;
+}
+
+std::optional<RunList> Attribute::ReadRuns(uint64_t cluster_count) const {
+  if (resident()) return std::nullopt;
+  std::optional<RunList> runs = RunList::Decode(mapping_pairs(), first_vcn(), cluster_count);
+  if (runs && runs->end_vcn() != end_vcn()) return std::nullopt;
+  return runs;
+}
+
+bool IsSoundAttribute(std::span<const uint8_t> bytes) {
+  using namespace attribute;
+  const uint8_t* record = bytes.data();
+  const uint64_t length = kLength.Get(record);
+  if (length < kResidentHeader || length > bytes.size()) return false;
+
+  uint64_t header = kResidentHeader;
+  uint64_t contents = 0;
+  uint64_t contents_size = 1;
+  if (kNonResident.Get(record) == 0) {
+    contents = kValueOffset.Get(record);
+    contents_size = kValueLength.Get(record);
+  } else {
+    header = kNonResidentHeader;
+    if (length < header) return false;
+    const uint64_t first = kFirstVcn.Get(record);
+    // One without clusters ends in front of its first: at all ones.
+    if (first > kLastVcn.Get(record)) return false;
+    if (first == 0) {
+      if (kInitializedSize.Get(record) > kAllocatedSize.Get(record)) return false;
+      if (kFlags.Get(record) & kHasHoles) {
+        header = kHolesHeader;
+        if (length < header || kCompressedSize.Get(record) > kAllocatedSize.Get(record)) {
+          return false;
+        }
+      }
+    }
+    contents = kPairsOffset.Get(record);
+  }
+  if (contents < header || contents > length || contents_size > length - contents) return false;
+  const uint64_t name = kNameOffset.Get(record);
+  const uint64_t name_size = 2 * uint64_t{kNameLength.Get(record)};
+  return name_size == 0 || (name >= header && name + name_size <= contents);
+}
+
+std::vector<uint8_t> MakeResidentAttribute(AttributeType type, std::u16string_view name,
+                                           std::span<const uint8_t> value) {
+  std::vector<uint8_t> record = MakeAttribute(type, name, attribute::kResidentHeader, value.size());
+  const size_t offset = RoundUp(attribute::kResidentHeader + 2 * name.size());
+  attribute::kValueLength.Set(record.data(), value.size());
+  attribute::kValueOffset.Set(record.data(), offset);
+  if (!value.empty()) std::memcpy(record.data() + offset, value.data(), value.size());
+  return record;
+}
+
+std::vector<uint8_t> MakeNonResidentAttribute(AttributeType type, std::u16string_view name,
+                                              const RunList& runs, const uint8_t* first) {
+  using namespace attribute;
+  const uint16_t flags = first ? kFlags.Get(first) : 0;
+  const bool has_sizes = runs.first_vcn() == 0;
+  const size_t header = has_sizes && (flags & kHasHoles) ? kHolesHeader : kNonResidentHeader;
+  const std::vector<uint8_t> pairs = runs.Encode();
+  std::vector<uint8_t> record = MakeAttribute(type, name, header, pairs.size());
+  const size_t offset = RoundUp(header + 2 * name.size());
+  kNonResident.Set(record.data(), 1);
+  kFlags.Set(record.data(), flags);
+  kFirstVcn.Set(record.data(), runs.first_vcn());
+  kLastVcn.Set(record.data(), runs.end_vcn() - 1);
+  kPairsOffset.Set(record.data(), offset);
+  if (first && has_sizes) {
+    kCompressionUnit.Set(record.data(), kCompressionUnit.Get(first));
+    std::memcpy(record.data() + kAllocatedSize.offset, first + kAllocatedSize.offset,
+                header - kAllocatedSize.offset);
+  }
+  std::memcpy(record.data() + offset, pairs.data(), pairs.size());
+  return record;
+}
+
+}  // namespace ntfs
