@@ -4,10 +4,10 @@
 // between them. It ends where the next header would start.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace platform {
 
@@ -34,7 +34,7 @@ struct BackupStreamId {
   uint32_t name_size = 0;  // bytes
 
   static BackupStreamId FromBytes(std::span<const uint8_t, kSize> bytes);
-  std::array<uint8_t, kSize> ToBytes() const;
+  std::vector<uint8_t> ToBytes() const;
 };
 
 }  // namespace platform

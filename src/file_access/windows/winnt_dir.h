@@ -97,6 +97,8 @@ class winnt_dir : public rio_dir, public nocache_dir {
   void GetFileSystemName(FileSystemNameRequest& request);
   void SetEntryTimes(const SetEntryTimesRequest& request);
   void SetEntrySecurity(const SetEntrySecurityRequest& request);
+  void Backup(const BackupRequest& request);
+  void Restore(const RestoreRequest& request);
 
   std::u16string path_;
   uint32_t sector_size_ = 0;  // 0 until asked for

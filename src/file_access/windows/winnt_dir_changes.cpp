@@ -1,4 +1,6 @@
 // How a folder of the operating system changes its entries.
+#include "file_access/backup/backup_file.h"
+#include "file_access/backup/restore_file.h"
 #include "file_access/windows/file_security.h"
 #include "file_access/windows/file_times.h"
 #include "file_access/windows/winnt_dir.h"
@@ -108,4 +110,16 @@ void winnt_dir::SetEntrySecurity(const SetEntrySecurityRequest& request) {
   if (!security.Load(request.security)) return Refuse(Here(), file_errors::kFileCorrupted);
   if (security.Save() != FileSecurity().Save()) return Refuse(Here(), file_errors::kNotSupported);
   set_error({});
+}
+
+void winnt_dir::Backup(const BackupRequest& request) {
+  const std::u16string_view name = request.entry ? NameOf(request.entry) : u".";
+  const std::u16string path = EntryPath(name, file_errors::kOpenFailed);
+  if (!path.empty()) set_error(BackupFile(path, request));
+}
+
+void winnt_dir::Restore(const RestoreRequest& request) {
+  const std::u16string_view name = request.name.empty() ? u"." : request.name;
+  const std::u16string path = EntryPath(name, file_errors::kCreateFailed);
+  if (!path.empty()) set_error(RestoreFile(path, request));
 }

@@ -56,6 +56,10 @@ void winnt_dir::control(control_request& request) {
     SetEntryTimes(*times);
   } else if (auto* security = request.As<SetEntrySecurityRequest>()) {
     SetEntrySecurity(*security);
+  } else if (auto* backup = request.As<BackupRequest>()) {
+    Backup(*backup);
+  } else if (auto* restore = request.As<RestoreRequest>()) {
+    Restore(*restore);
   } else {
     rio_dir::control(request);
   }

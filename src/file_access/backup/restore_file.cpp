@@ -1,0 +1,309 @@
+#include "file_access/backup/restore_file.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "file_access/backup/backup_context.h"
+#include "file_access/backup/encrypted_file.h"
+#include "file_access/backup/file_handle.h"
+#include "file_access/backup/record_writers.h"
+#include "file_access/posix_attributes.h"
+#include "file_access/windows/file_times.h"
+#include "file_access/windows/win32_errors.h"
+#include "kernel/bytes.h"
+#include "kernel/text/utf.h"
+#include "platform/last_error.h"
+#include "platform/ownership.h"
+#include "platform/paths.h"
+
+namespace {
+
+using platform::Disposition;
+
+class EntryRestorer {
+ public:
+  EntryRestorer(const std::u16string& path, const RestoreRequest& request,
+                platform::BackupCalls& calls)
+      : request_(request),
+        calls_(calls),
+        context_(request.handler, path, BackupContext::Direction::kRestore),
+        file_(calls, path) {}
+
+  Common::Error Run();
+
+ private:
+  bool Has(uint32_t flag) const { return request_.flags & flag; }
+  bool IsFolder() const { return attributes_ & platform::FILE_ATTRIBUTE_DIRECTORY; }
+  const std::u16string& path() const { return context_.path(); }
+
+  Common::Error ReadAttributes(bool& found);
+  Common::Error MakeRoom();
+  Common::Error RestoreRecord(backup_record_kind kind, i_file& record);
+  Common::Error RestoreBackupData(i_file& record);
+  Common::Error RestorePlainData(i_file& record);
+  Common::Error RestorePosixAttributes(i_file& record);
+  Common::Error MakeLink(const std::u16string& target);
+  Common::Error ReadTimes(i_file& record);
+  Common::Error Open(uint32_t flags = 0);
+  Common::Error SetAttributes();
+  Common::Error SetOwnership();
+  Common::Error SetTimes();
+
+  Common::Error Exact(i_file& record, void* buffer, uint64_t size);
+  Common::Error FailedCall(const char* function, CodedMessage otherwise) const;
+  bool IsLink() const;
+
+  const RestoreRequest& request_;
+  platform::BackupCalls& calls_;
+  BackupContext context_;
+  FileHandle file_;
+
+  uint32_t attributes_ = 0;
+  bool has_content_ = false;
+  std::optional<platform::Ownership> ownership_;
+  int64_t modified_ = 0;
+  int64_t created_ = 0;
+};
+
+Common::Error EntryRestorer::FailedCall(const char* function, CodedMessage otherwise) const {
+  return context_.MakeError(Here(), Win32ErrorToErrorV(Here(), function, path(), otherwise));
+}
+
+Common::Error EntryRestorer::Exact(i_file& record, void* buffer, uint64_t size) {
+  ReadExact(record, buffer, size);
+  if (record.has_error()) return record.take_error();
+  return context_.chunk(size) ? Common::Error() : Common::Error(Here(), file_errors::kCanceled);
+}
+
+Common::Error EntryRestorer::Run() {
+  bool found = false;
+  if (Common::Error error = ReadAttributes(found); error || !found) return error;
+  if (Common::Error error = MakeRoom()) return error;
+  for (;;) {
+    backup_record_kind kind = backup_record_kind::none;
+    const auto record = request_.source->next_record(kind);
+    if (!record) break;
+    if (Common::Error error = RestoreRecord(kind, *record)) return error;
+  }
+  Common::Error error = request_.source->take_error();
+  if (error && error.Code() != file_errors::kEndOfFile.code) return error;
+
+  if (!has_content_ && !IsFolder() && !file_) {
+    if (Common::Error failure = Open()) return failure;
+  }
+  file_.close();
+  if (Common::Error failure = SetAttributes()) return failure;
+  if (Common::Error failure = SetOwnership()) return failure;
+  return SetTimes();
+}
+
+// `found` stays false for a source without any record.
+Common::Error EntryRestorer::ReadAttributes(bool& found) {
+  for (;;) {
+    backup_record_kind kind = backup_record_kind::none;
+    const auto record = request_.source->next_record(kind);
+    if (!record) {
+      Common::Error error = request_.source->take_error();
+      return error || !found ? error : Common::Error(Here(), file_errors::kFileCorrupted);
+    }
+    found = true;
+    if (kind != backup_record_kind::attributes) continue;
+    uint8_t bytes[4];
+    Common::Error error = Exact(*record, bytes, sizeof(bytes));
+    attributes_ = LoadLe<uint32_t>(bytes);
+    return error;
+  }
+}
+
+// Makes the folder, or lets what stands in the file's place be replaced.
+Common::Error EntryRestorer::MakeRoom() {
+  platform::DirectoryEntry existing;
+  bool exists = calls_.GetFileAttributesExW(path(), existing);
+  const bool is_link = existing.attributes & platform::FILE_ATTRIBUTE_REPARSE_POINT;
+  const bool is_folder = existing.attributes & platform::FILE_ATTRIBUTE_DIRECTORY;
+  // A folder that was opened through a link stays what it is.
+  const bool is_open_folder = request_.name.empty() && is_folder && IsFolder();
+  if (exists && is_link && !is_open_folder && !Has(RestoreRequest::kFollowLinks)) {
+    // Nothing may be written through it, and it holds nothing itself.
+    if (!(is_folder ? platform::RemoveDirectoryW : platform::DeleteFileW)(path())) {
+      return FailedCall("DeleteFileW", file_errors::kRecoverFailed);
+    }
+    exists = false;
+  }
+  if (exists && is_folder != IsFolder()) {
+    return context_.MakeError(Here(), Common::Error(Here(), file_errors::kAlreadyExists));
+  }
+  if (IsFolder()) {
+    if (exists || platform::CreateDirectoryW(path())) return {};
+    return FailedCall("CreateDirectoryW", file_errors::kRecoverFailed);
+  }
+  if (!exists || !(existing.attributes & platform::FILE_ATTRIBUTE_READONLY)) return {};
+  const uint32_t writable = existing.attributes & ~platform::FILE_ATTRIBUTE_READONLY;
+  if (platform::SetFileAttributesW(path(), writable)) return {};
+  return FailedCall("SetFileAttributesW", file_errors::kRecoverFailed);
+}
+
+Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& record) {
+  switch (kind) {
+    case backup_record_kind::backup_data:
+      return RestoreBackupData(record);
+    case backup_record_kind::encrypted_data:
+      file_.close();
+      has_content_ = true;
+      return ImportEncryptedFile(calls_, context_, IsFolder(), record);
+    case backup_record_kind::plain_data:
+      return RestorePlainData(record);
+    case backup_record_kind::times:
+      return Has(RestoreRequest::kNoTimes) ? Common::Error() : ReadTimes(record);
+    case backup_record_kind::posix_attributes:
+      return RestorePosixAttributes(record);
+    default:
+      return {};  // what other file systems keep beside the content has no place here
+  }
+}
+
+Common::Error EntryRestorer::Open(uint32_t flags) {
+  if (!Has(RestoreRequest::kFollowLinks)) flags |= platform::FILE_FLAG_OPEN_REPARSE_POINT;
+  const auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
+  if (file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition, flags)) {
+    return {};
+  }
+  return context_.MakeError(Here(), file_.take_error());
+}
+
+Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
+  has_content_ = true;
+  if (Common::Error error = Open(platform::FILE_FLAG_BACKUP_SEMANTICS)) {
+    // A file that is in use may have the right content already.
+    return HoldsSameBackupData(calls_, record, context_) ? Common::Error() : error;
+  }
+  return BackupWriteFromStream(calls_, *file_, record, context_);
+}
+
+Common::Error EntryRestorer::RestorePlainData(i_file& record) {
+  has_content_ = true;
+  if (!file_) {
+    if (Common::Error error = Open()) return error;
+  }
+  file_.set_remove_on_close(true);
+  Common::Error error = WriteStreamToFile(*file_, record, context_);
+  if (!error) file_.set_remove_on_close(false);
+  return error;
+}
+
+Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
+  constexpr size_t kLargestRecord = 0x40000;
+  std::vector<uint8_t> bytes(kLargestRecord);
+  uint64_t size = 0;
+  record.read(bytes.data(), bytes.size(), size);
+  if (record.has_error()) return record.take_error();
+  bytes.resize(size);
+  const auto posix = PosixAttributes::FromBytes(bytes);
+  if (!posix) return Common::Error(Here(), file_errors::kFileCorrupted);
+
+  if (!Has(RestoreRequest::kNoSecurity)) {
+    ownership_ = {.user = posix->user, .group = posix->group, .mode = posix->mode};
+  }
+  if (posix->kind == object_kind::file_symlink) {
+    return MakeLink(platform::PathFromLinux(WideToUtf8(posix->link_target)));
+  }
+  if (posix->kind == object_kind::folder) return {};
+  if (posix->kind != object_kind::file) {
+    return context_.MakeError(Here(), Common::Error(Here(), file_errors::kUnsupportedFileType));
+  }
+  if (has_content_ || IsFolder()) return {};
+  if (Common::Error error = Open()) return error;
+  // Until its own permissions are set at the end, only the owner sees what is written.
+  platform::Ownership present;
+  if (ownership_ && platform::GetOwnership(path(), true, present)) {
+    present.mode = 0600;
+    platform::SetOwnership(path(), present);
+  }
+  return {};
+}
+
+Common::Error EntryRestorer::MakeLink(const std::u16string& target) {
+  if (has_content_) return {};  // made from its backup data
+  has_content_ = true;
+  if (!IsFolder()) {
+    if (Common::Error error = Open()) return error;
+  }
+  if (platform::ReplaceByLink(path(), target)) return {};
+  return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
+}
+
+Common::Error EntryRestorer::ReadTimes(i_file& record) {
+  uint8_t bytes[16];
+  Common::Error error = Exact(record, bytes, sizeof(bytes));
+  if (error) return error;
+  modified_ = LoadLe<int64_t>(bytes);
+  created_ = LoadLe<int64_t>(bytes + 8);
+  return {};
+}
+
+bool EntryRestorer::IsLink() const {
+  platform::DirectoryEntry entry;
+  return calls_.GetFileAttributesExW(path(), entry) &&
+         entry.attributes & platform::FILE_ATTRIBUTE_REPARSE_POINT;
+}
+
+Common::Error EntryRestorer::SetAttributes() {
+  if (Has(RestoreRequest::kFollowLinks) || IsFolder() || IsLink()) return {};
+  if (platform::SetFileAttributesW(path(), attributes_)) return {};
+  return FailedCall("SetFileAttributesW", file_errors::kAccessDenied);
+}
+
+Common::Error EntryRestorer::SetOwnership() {
+  while (ownership_ && !platform::SetOwnership(path(), *ownership_)) {
+    Common::Error cause =
+        Win32ErrorToErrorV(Here(), "SetFileSecurityW", path(), file_errors::kAccessDenied);
+    Common::Error error(Here(), file_errors::kSecurityFailed);
+    error.SetSuberror(std::move(cause));
+    if (!request_.handler) return context_.MakeError(Here(), std::move(error));
+    switch (context_.Ask(error)) {
+      case backup_handler::answer::retry:
+        continue;
+      case backup_handler::answer::skip: {
+        // The entry stays this user's own, so it must not run with another's rights.
+        constexpr uint32_t kRunsAsOwner = 06000;
+        platform::Ownership own;
+        if (!platform::GetOwnership(path(), false, own)) return {};
+        own.mode = ownership_->mode & ~kRunsAsOwner;
+        ownership_ = own;
+        continue;
+      }
+      default:
+        return Common::Error(Here(), file_errors::kCanceled);
+    }
+  }
+  return {};
+}
+
+Common::Error EntryRestorer::SetTimes() {
+  if (modified_ == 0 && created_ == 0) return {};
+  if (!file_.open(platform::FILE_WRITE_ATTRIBUTES, 0, Disposition::kOpenExisting,
+                  platform::FILE_FLAG_BACKUP_SEMANTICS | platform::FILE_FLAG_OPEN_REPARSE_POINT)) {
+    return context_.MakeError(Here(), file_.take_error());
+  }
+  if (platform::SetFileTime(*file_, UnixMsToFileTime(created_), 0, UnixMsToFileTime(modified_))) {
+    return {};
+  }
+  Common::Error error = FailedCall("SetFileTime", file_errors::kWriteFailed);
+  platform::DirectoryEntry entry;
+  const bool right_already =
+      calls_.GetFileAttributesExW(path(), entry) && FileTimeToUnixMs(entry.modified) == modified_;
+  return IsFolder() || right_already ? Common::Error() : error;
+}
+
+}  // namespace
+
+Common::Error RestoreFile(const std::u16string& path, const RestoreRequest& request,
+                          platform::BackupCalls& calls) {
+  return EntryRestorer(path, request, calls).Run();
+}
+
+Common::Error RestoreFile(const std::u16string& path, const RestoreRequest& request) {
+  platform::BackupCalls system;
+  return RestoreFile(path, request, system);
+}

@@ -1,0 +1,57 @@
+#include "file_access/posix_attributes.h"
+
+#include <algorithm>
+
+#include "kernel/bytes.h"
+
+namespace {
+
+bool IsDevice(object_kind kind) {
+  return kind == object_kind::character_device || kind == object_kind::block_device;
+}
+
+template <typename T>
+void Append(std::vector<uint8_t>& bytes, T value) {
+  bytes.resize(bytes.size() + sizeof(T));
+  StoreLe(bytes.data() + bytes.size() - sizeof(T), value);
+}
+
+}  // namespace
+
+std::optional<PosixAttributes> PosixAttributes::FromBytes(std::span<const uint8_t> record) {
+  ByteReader reader(record);
+  PosixAttributes result;
+  const auto size = reader.Read<uint32_t>();
+  result.kind = static_cast<object_kind>(reader.Read<uint32_t>());
+  result.user = reader.Read<uint32_t>();
+  result.group = reader.Read<uint32_t>();
+  result.mode = reader.Read<uint32_t>();
+  if (IsDevice(result.kind)) {
+    result.major = reader.Read<uint32_t>();
+    result.minor = reader.Read<uint32_t>();
+  } else if (result.kind == object_kind::file_symlink) {
+    // Some writers count the target's units here and some its bytes; the record's size decides.
+    reader.Skip(sizeof(uint16_t));
+    while (reader.remaining() >= 2 * sizeof(uint16_t)) {
+      result.link_target += static_cast<char16_t>(reader.Read<uint16_t>());
+    }
+    reader.Skip(sizeof(uint16_t));
+  }
+  if (!reader.ok() || size != record.size()) return {};
+  return result;
+}
+
+std::vector<uint8_t> PosixAttributes::ToBytes() const {
+  std::vector<uint8_t> bytes(sizeof(uint32_t));
+  for (uint32_t field : {static_cast<uint32_t>(kind), user, group, mode}) Append(bytes, field);
+  if (IsDevice(kind)) {
+    Append(bytes, major);
+    Append(bytes, minor);
+  } else if (kind == object_kind::file_symlink) {
+    Append(bytes, static_cast<uint16_t>(link_target.size()));
+    for (char16_t unit : link_target) Append(bytes, static_cast<uint16_t>(unit));
+    Append(bytes, uint16_t{0});
+  }
+  StoreLe(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  return bytes;
+}

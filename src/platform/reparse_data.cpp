@@ -1,0 +1,64 @@
+#include "platform/reparse_data.h"
+
+#include <string_view>
+
+#include "platform/little_endian.h"
+
+namespace platform {
+namespace {
+
+// u32 tag, u16 length of what follows, u16 0; then offset and length of the target as the system
+// resolves it and as people read it, u32 flags (of links, not of mount points), and both texts.
+constexpr uint32_t kMountPoint = 0xa0000003;
+constexpr size_t kHeaderSize = 8;
+constexpr size_t kNamesSize = 8;
+constexpr uint32_t kRelative = 1;
+constexpr std::u16string_view kAbsolutePrefix = u"\\??\\";
+
+void Append(std::vector<uint8_t>& bytes, std::u16string_view text) {
+  for (char16_t unit : text) AppendNumber(bytes, 2, unit);
+}
+
+}  // namespace
+
+std::vector<uint8_t> ReparseDataOf(const LinkTarget& target) {
+  const std::u16string resolved =
+      target.relative ? target.text : std::u16string(kAbsolutePrefix) + target.text;
+  const size_t resolved_size = 2 * resolved.size();
+  const size_t shown_size = 2 * target.text.size();
+
+  std::vector<uint8_t> bytes;
+  AppendNumber(bytes, 4, IO_REPARSE_TAG_SYMLINK);
+  AppendNumber(bytes, 2, kNamesSize + 4 + resolved_size + shown_size);
+  AppendNumber(bytes, 2, 0);
+  for (size_t field : {size_t{0}, resolved_size, resolved_size, shown_size}) {
+    AppendNumber(bytes, 2, field);
+  }
+  AppendNumber(bytes, 4, target.relative ? kRelative : 0);
+  Append(bytes, resolved);
+  Append(bytes, target.text);
+  return bytes;
+}
+
+std::optional<LinkTarget> LinkTargetOf(std::span<const uint8_t> data) {
+  if (data.size() < kHeaderSize + kNamesSize + 4) return {};
+  const uint64_t tag = LoadNumber(data.subspan(0, 4));
+  if (tag != IO_REPARSE_TAG_SYMLINK && tag != kMountPoint) return {};
+  const size_t flags_size = tag == IO_REPARSE_TAG_SYMLINK ? 4 : 0;
+  const uint64_t offset = LoadNumber(data.subspan(8, 2));
+  const uint64_t size = LoadNumber(data.subspan(10, 2));
+  const auto names = data.subspan(kHeaderSize + kNamesSize + flags_size);
+  if (size == 0 || size % 2 != 0 || offset + size > names.size()) return {};
+
+  LinkTarget target{.text = {}, .relative = false};
+  for (size_t i = 0; i < size; i += 2) {
+    target.text += static_cast<char16_t>(LoadNumber(names.subspan(offset + i, 2)));
+  }
+  if (flags_size) target.relative = LoadNumber(data.subspan(16, 4)) & kRelative;
+  if (target.relative) return target;
+  if (!target.text.starts_with(kAbsolutePrefix)) return {};
+  target.text.erase(0, kAbsolutePrefix.size());
+  return target;
+}
+
+}  // namespace platform
