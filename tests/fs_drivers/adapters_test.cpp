@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "fs_drivers/adapters/posix_dir_reference.h"
+#include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/memory_driver.h"
 #include "tests/fixtures/recording_disk.h"
 
@@ -222,64 +223,9 @@ TEST_F(WindowsDriverTest, TellsAboutItsVolume) {
 
 // --- Backup records ------------------------------------------------------------------------------
 
-struct Record {
-  backup_record_kind kind;
-  std::vector<uint8_t> bytes;
-  bool operator==(const Record&) const = default;
-};
-using Records = std::vector<Record>;
-
-class RecordSink : public backup_record_sink {
- public:
-  Records records;
-
-  std::unique_ptr<file_backup_stream> open_record(backup_record_kind kind) override {
-    records.push_back({kind, {}});
-    return std::make_unique<Stream>(records);
-  }
-
- private:
-  class Stream : public file_backup_stream {
-   public:
-    explicit Stream(Records& records) : records_(records) {}
-    void put(std::unique_ptr<raw_data> part) override {
-      auto& bytes = records_.back().bytes;
-      bytes.insert(bytes.end(), part->data(), part->data() + part->size());
-    }
-
-   private:
-    Records& records_;
-  };
-};
-
-class RecordSource : public backup_record_source {
- public:
-  explicit RecordSource(Records records) : records_(std::move(records)) {}
-
-  std::unique_ptr<i_file> next_record(backup_record_kind& kind) override {
-    if (next_ == records_.size()) return nullptr;
-    kind = records_[next_].kind;
-    return std::make_unique<Stream>(records_[next_++].bytes);
-  }
-
- private:
-  class Stream : public i_file {
-   public:
-    explicit Stream(const std::vector<uint8_t>& bytes) : bytes_(bytes) {}
-    void read(void* buffer, uint64_t count, uint64_t& done) override {
-      done = std::min<uint64_t>(count, bytes_.size() - position_);
-      std::memcpy(buffer, bytes_.data() + position_, done);
-      position_ += done;
-    }
-
-   private:
-    const std::vector<uint8_t>& bytes_;
-    size_t position_ = 0;
-  };
-
-  const Records records_;
-  size_t next_ = 0;
-};
+using fixtures::RecordSink;
+using fixtures::RecordSource;
+using Records = fixtures::BackupRecords;
 
 struct Handler : backup_handler {
   uint64_t total = 0;

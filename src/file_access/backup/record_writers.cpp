@@ -14,14 +14,14 @@ constexpr size_t kPieceSize = 65536;
 // Hands a record to `write` in pieces.
 template <typename Write>
 Common::Error ForEachPiece(i_file& record, BackupContext& context, Write write) {
-  std::vector<uint8_t> buffer(kPieceSize);
-  for (uint64_t size = buffer.size(); size == buffer.size();) {
-    record.read(buffer.data(), buffer.size(), size);
+  const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPieceSize);
+  for (uint64_t size = kPieceSize; size == kPieceSize;) {
+    record.read(buffer.get(), kPieceSize, size);
     Common::Error error = record.take_error();
     const bool ended = error.Code() == file_errors::kEndOfFile.code;
     if (error && !ended) return context.MakeError(Here(), std::move(error));
     if (size == 0) break;
-    if (Common::Error failure = write(buffer.data(), size)) return failure;
+    if (Common::Error failure = write(buffer.get(), size)) return failure;
     if (!context.chunk(size)) return Common::Error(Here(), file_errors::kCanceled);
     if (ended) break;
   }

@@ -207,5 +207,6 @@ Common::Error RepeatingBackuper::WriteTimes() {
   uint8_t bytes[16];
   StoreLe(bytes, FileTimeToUnixMs(entry_.modified));
   StoreLe(bytes + 8, FileTimeToUnixMs(entry_.created));
-  return WriteRecord(backup_record_kind::times, bytes);
+  Common::Error error = WriteRecord(backup_record_kind::times, bytes);
+  return error ? Final(std::move(error)) : error;
 }

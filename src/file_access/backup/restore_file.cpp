@@ -166,10 +166,16 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
 Common::Error EntryRestorer::Open(uint32_t flags) {
   if (!Has(RestoreRequest::kFollowLinks)) flags |= platform::FILE_FLAG_OPEN_REPARSE_POINT;
   const auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
-  if (file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition, flags)) {
-    return {};
+  if (!file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition, flags)) {
+    return context_.MakeError(Here(), file_.take_error());
   }
-  return context_.MakeError(Here(), file_.take_error());
+  // Until its own permissions are set at the end, only the owner sees what is written.
+  platform::Ownership present;
+  if (ownership_ && !IsFolder() && platform::GetOwnership(path(), true, present)) {
+    present.mode = 0600;
+    platform::SetOwnership(path(), present);
+  }
+  return {};
 }
 
 Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
@@ -194,12 +200,11 @@ Common::Error EntryRestorer::RestorePlainData(i_file& record) {
 
 Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
   constexpr size_t kLargestRecord = 0x40000;
-  std::vector<uint8_t> bytes(kLargestRecord);
+  const auto bytes = std::make_unique_for_overwrite<uint8_t[]>(kLargestRecord);
   uint64_t size = 0;
-  record.read(bytes.data(), bytes.size(), size);
+  record.read(bytes.get(), kLargestRecord, size);
   if (record.has_error()) return record.take_error();
-  bytes.resize(size);
-  const auto posix = PosixAttributes::FromBytes(bytes);
+  const auto posix = PosixAttributes::FromBytes({bytes.get(), size});
   if (!posix) return Common::Error(Here(), file_errors::kFileCorrupted);
 
   if (!Has(RestoreRequest::kNoSecurity)) {
@@ -211,14 +216,6 @@ Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
   if (posix->kind == object_kind::folder) return {};
   if (posix->kind != object_kind::file) {
     return context_.MakeError(Here(), Common::Error(Here(), file_errors::kUnsupportedFileType));
-  }
-  if (has_content_ || IsFolder()) return {};
-  if (Common::Error error = Open()) return error;
-  // Until its own permissions are set at the end, only the owner sees what is written.
-  platform::Ownership present;
-  if (ownership_ && platform::GetOwnership(path(), true, present)) {
-    present.mode = 0600;
-    platform::SetOwnership(path(), present);
   }
   return {};
 }

@@ -7,10 +7,10 @@
 //   }
 //   void rearm() override { watch_.Rearm(); }
 //
-// One thread, which starts with the first watch and ends when the library is unloaded, calls every
-// receiver. The receiver gets a new object for the changed folder that shares the watch: it can
-// rearm it, or give it another receiver or none. No lock is held meanwhile, so a call may still be
-// under way when the watch has ended.
+// One thread, which runs as long as anything is watched, calls every receiver. The receiver gets a
+// new object for the changed folder that shares the watch: it can rearm it, or give it another
+// receiver or none. No lock is held meanwhile, so a call may still be under way when the watch has
+// ended.
 #pragma once
 
 #include <functional>

@@ -14,25 +14,27 @@ FolderWatcher& FolderWatcher::Instance() {
 }
 
 FolderWatcher::~FolderWatcher() {
-  if (!thread_.joinable()) return;
   {
     const std::lock_guard lock(mutex_);
-    stops_ = true;
+    watches_.clear();
+    if (changes_) changes_->Wake();
   }
-  changes_->Wake();
-  thread_.join();
+  if (thread_.joinable()) thread_.join();
 }
 
 bool FolderWatcher::StartThread() {
-  if (thread_.joinable()) return true;
+  if (changes_) return true;
+  if (thread_.joinable()) thread_.join();  // it has let go of everything
   changes_ = FolderChanges::Create();
   if (!changes_) return false;
   try {
     thread_ = std::thread([this] { Run(); });
+    return true;
   } catch (const std::system_error&) {
+    changes_.reset();
     platform::SetLastError(platform::ERROR_NOT_ENOUGH_MEMORY);
+    return false;
   }
-  return thread_.joinable();
 }
 
 std::shared_ptr<WatchRegistration> FolderWatcher::Start(const std::u16string& path,
@@ -45,7 +47,7 @@ std::shared_ptr<WatchRegistration> FolderWatcher::Start(const std::u16string& pa
   watches_.push_back(watch);
   watch->place_ = changes_->Add(path);
   if (watch->place_ != FolderChanges::kNone) return watch;
-  watches_.pop_back();
+  Forget(*watch);
   return nullptr;
 }
 
@@ -72,7 +74,12 @@ void FolderWatcher::End(WatchRegistration& watch) {
   released.swap(watch.receiver_);
   if (!released) return;
   changes_->Remove(watch.place_);
+  Forget(watch);
+}
+
+void FolderWatcher::Forget(const WatchRegistration& watch) {
   std::erase_if(watches_, [&](const auto& each) { return each.get() == &watch; });
+  if (watches_.empty()) changes_->Wake();  // the thread ends then
 }
 
 void FolderWatcher::Run() {
@@ -85,7 +92,7 @@ void FolderWatcher::Run() {
     }
     {
       const std::lock_guard lock(mutex_);
-      if (stops_) return;
+      if (watches_.empty()) return changes_.reset();
       Mark(changed, gone);
     }
     ReportDue();

@@ -43,6 +43,7 @@ class FolderWatcher {
 
  private:
   bool StartThread();
+  void Forget(const WatchRegistration& watch);
   void Run();
   void Mark(const std::vector<platform::FolderChanges::Id>& changed,
             const std::vector<platform::FolderChanges::Id>& gone);
@@ -50,7 +51,6 @@ class FolderWatcher {
 
   std::mutex mutex_;
   std::vector<std::shared_ptr<WatchRegistration>> watches_;
-  std::unique_ptr<platform::FolderChanges> changes_;  // made with the thread
-  bool stops_ = false;
+  std::unique_ptr<platform::FolderChanges> changes_;  // while the thread runs
   std::thread thread_;
 };

@@ -1,0 +1,579 @@
+// Backup and restore of real files, folders and links.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <map>
+
+#include "file_access/backup/backup_context.h"
+#include "file_access/backup/backup_file.h"
+#include "file_access/backup/restore_file.h"
+#include "file_access/windows/winnt_dir.h"
+#include "platform/backup_stream_id.h"
+#include "platform/last_error.h"
+#include "platform/paths.h"
+#include "tests/fixtures/backup_records.h"
+#include "tests/fixtures/temp_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using fixtures::BackupRecords;
+using fixtures::RecordSink;
+using fixtures::RecordSource;
+using Kind = backup_record_kind;
+using Bytes = std::vector<uint8_t>;
+
+uint32_t TakeCode(file_object& object) { return object.take_error().Code(); }
+
+struct Handler : backup_handler {
+  std::vector<uint32_t> questions;
+  answer next_answer = answer::retry;
+  uint64_t total = 0;
+  uint64_t cancel_after = ~uint64_t{0};
+
+  void progress(uint64_t bytes) override { total = bytes; }
+  bool cancelled() override { return total >= cancel_after; }
+  answer on_error(const Common::Error& error, std::u16string_view) override {
+    questions.push_back(error.Code());
+    return next_answer;
+  }
+};
+
+class BackupTest : public testing::Test {
+ protected:
+  std::u16string Path(const fs::path& name) const {
+    return platform::PathFromLinux((folder_.path() / name).native());
+  }
+
+  Common::Error Backup(const fs::path& name, RecordSink& sink, backup_handler* handler = nullptr,
+                       uint32_t flags = 0) {
+    BackupRequest request;
+    request.sink = &sink;
+    request.handler = handler;
+    request.flags = flags;
+    return BackupFile(Path(name), request, calls_);
+  }
+
+  Common::Error Restore(const fs::path& name, const BackupRecords& records,
+                        backup_handler* handler = nullptr, uint32_t flags = 0,
+                        uint64_t fail_at = ~uint64_t{0}) {
+    RecordSource source(records);
+    source.fail_at = fail_at;
+    RestoreRequest request;
+    request.source = &source;
+    request.handler = handler;
+    request.flags = flags;
+    request.name = u"entry";
+    return RestoreFile(Path(name), request, calls_);
+  }
+
+  // 192 KB with data at 64 KB and at 128 KB.
+  fs::path WriteSparse(const char* name) {
+    const fs::path path = folder_.Write(name, {});
+    const int file = open(path.c_str(), O_WRONLY);
+    EXPECT_EQ(pwrite(file, "first", 5, 1 << 16), 5);
+    EXPECT_EQ(pwrite(file, "second", 6, 2 << 16), 6);
+    EXPECT_EQ(ftruncate(file, 3 << 16), 0);
+    close(file);
+    return path;
+  }
+
+  // The system, with whatever a test puts in its place.
+  struct Calls : platform::BackupCalls {
+    std::function<std::unique_ptr<platform::BackupReader>(platform::File&)> read;
+    std::function<std::unique_ptr<platform::BackupWriter>(std::unique_ptr<platform::BackupWriter>)>
+        write;
+    uint32_t more_attributes = 0;
+    uint32_t refused_flags = 0;
+    std::unique_ptr<platform::EncryptedFile> encrypted;
+    uint32_t encrypted_flags = 0;
+
+    bool GetFileAttributesExW(std::u16string_view path, platform::DirectoryEntry& entry) override {
+      const bool found = BackupCalls::GetFileAttributesExW(path, entry);
+      entry.attributes |= more_attributes;
+      return found;
+    }
+    platform::FileHandle CreateFileW(std::u16string_view path, uint32_t access, uint32_t share,
+                                     platform::Disposition how, uint32_t flags) override {
+      if (!(flags & refused_flags)) {
+        return BackupCalls::CreateFileW(path, access, share, how, flags);
+      }
+      platform::SetLastError(platform::ERROR_ACCESS_DENIED);
+      return nullptr;
+    }
+    std::unique_ptr<platform::BackupReader> BackupRead(platform::File& file) override {
+      return read ? read(file) : BackupCalls::BackupRead(file);
+    }
+    std::unique_ptr<platform::BackupWriter> BackupWrite(platform::File& file,
+                                                        std::u16string_view path) override {
+      auto writer = BackupCalls::BackupWrite(file, path);
+      return write ? write(std::move(writer)) : std::move(writer);
+    }
+    std::unique_ptr<platform::EncryptedFile> OpenEncryptedFileRawW(std::u16string_view path,
+                                                                   uint32_t flags) override {
+      encrypted_flags = flags;
+      return encrypted ? std::move(encrypted) : BackupCalls::OpenEncryptedFileRawW(path, flags);
+    }
+  };
+
+  const fixtures::TempFolder folder_;
+  Calls calls_;
+};
+
+// --- Whole trees ---------------------------------------------------------------------------------
+
+struct EntryState {
+  mode_t mode;
+  uid_t user;
+  int64_t modified;  // links: made when they are restored, then set
+  std::string content;
+  blkcnt_t blocks;
+  bool operator==(const EntryState&) const = default;
+};
+
+std::map<std::string, EntryState> StateOf(const fs::path& root) {
+  std::map<std::string, EntryState> states;
+  const auto add = [&](const fs::path& path) {
+    struct stat info;
+    ASSERT_EQ(lstat(path.c_str(), &info), 0);
+    EntryState& state = states[path.lexically_relative(root).native()];
+    state = {info.st_mode, info.st_uid, info.st_mtim.tv_sec, {}, 0};
+    if (S_ISLNK(info.st_mode)) state.content = fs::read_symlink(path).native();
+    if (!S_ISREG(info.st_mode)) return;
+    state.blocks = info.st_blocks;
+    state.content.resize(info.st_size);
+    std::ifstream(path, std::ios::binary).read(state.content.data(), info.st_size);
+  };
+  add(root);
+  for (const auto& entry : fs::recursive_directory_iterator(root)) add(entry.path());
+  return states;
+}
+
+// Carries every entry of a folder over through the folders' own requests.
+void CopyTree(i_dir& from, i_dir& to) {
+  const auto carry = [&](const file_identifier* entry, std::u16string_view name) {
+    RecordSink sink;
+    BackupRequest backup;
+    backup.sink = &sink;
+    backup.entry = entry;
+    from.control(backup);
+    ASSERT_EQ(TakeCode(from), 0u);
+    RecordSource source(sink.records);
+    RestoreRequest restore;
+    restore.source = &source;
+    restore.name = name;
+    to.control(restore);
+    ASSERT_EQ(TakeCode(to), 0u);
+  };
+  for (std::unique_ptr<i_dir::iterator> entry(from.begin()); !entry->has_error(); entry->next()) {
+    const std::unique_ptr<file_identifier> id(entry->identifier());
+    carry(id.get(), entry->name());
+    if (entry->kind() != object_kind::folder) continue;
+    const std::unique_ptr<i_dir> inner(from.open_dir(id.get()));
+    const std::unique_ptr<i_dir> copy(to.open_dir(entry->name()));
+    CopyTree(*inner, *copy);
+  }
+  carry(nullptr, u"");  // once more, as its times changed
+}
+
+TEST_F(BackupTest, ATreeComesBackTheSame) {
+  const fs::path tree = folder_.path() / "tree";
+  folder_.Write("tree/plain", Bytes(200'000, 7));
+  folder_.Write("tree/empty", {});
+  WriteSparse("tree/sparse");
+  folder_.Write("tree/inner/odd \xff:name", {1});
+  folder_.Write("tree/read_only", {1, 2, 3});
+  fs::create_directory_symlink("inner", tree / "to_folder");
+  fs::create_symlink("../tree/plain", tree / "to_file");
+  fs::create_symlink("/nowhere/at \xfe: all", tree / "dangling");
+  chmod((tree / "plain").c_str(), 04751);
+  chmod((tree / "read_only").c_str(), 0440);
+  chmod((tree / "inner").c_str(), 01700);
+  if (geteuid() == 0) {
+    ASSERT_EQ(lchown((tree / "plain").c_str(), 1234, 99), 0);
+  }
+  chmod((tree / "plain").c_str(), 04751);
+  for (const char* name : {"plain", "sparse", "to_file", "inner", ""}) {
+    const timespec times[] = {{1'000'000'000, 0}, {1'100'000'000, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, (tree / name).c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
+  }
+  fs::create_directory(folder_.path() / "copy");
+
+  winnt_dir from(Path("tree") + u"\\"), to(Path("copy") + u"\\");
+  CopyTree(from, to);
+  const auto expected = StateOf(tree);
+  EXPECT_EQ(expected.size(), 10u);
+  EXPECT_EQ(StateOf(folder_.path() / "copy"), expected);
+
+  CopyTree(from, to);  // over what is there
+  EXPECT_EQ(StateOf(folder_.path() / "copy"), expected);
+}
+
+// --- Failures ------------------------------------------------------------------------------------
+
+// Gives bytes as the system gives backup data, and fails once in the middle.
+class FailingReader : public platform::BackupReader {
+ public:
+  FailingReader(const Bytes& bytes, uint64_t fail_at) : bytes_(bytes), fail_at_(fail_at) {}
+
+  bool Read(void* buffer, uint32_t count, uint64_t& done) override {
+    done = std::min<uint64_t>(count, bytes_.size() - position_);
+    const bool fails = position_ <= fail_at_ && position_ + done > fail_at_;
+    if (fails) done = fail_at_ - position_;
+    if (done != 0) std::memcpy(buffer, bytes_.data() + position_, done);
+    position_ += done;
+    if (!fails) return true;
+    fail_at_ = ~uint64_t{0};
+    platform::SetLastError(platform::ERROR_IO_DEVICE);
+    return false;
+  }
+  bool Seek(uint64_t distance, uint64_t& skipped) override {
+    position_ += distance;
+    skipped = distance;
+    return true;
+  }
+  void Restart(platform::File&) override { position_ = 0; }
+
+ private:
+  const Bytes& bytes_;
+  uint64_t fail_at_;
+  uint64_t position_ = 0;
+};
+
+void Append(Bytes& bytes, platform::BackupStream id, std::u16string_view name, size_t size) {
+  const platform::BackupStreamId header{
+      .id = id, .size = size, .name_size = static_cast<uint32_t>(2 * name.size())};
+  const Bytes encoded = header.ToBytes();
+  bytes.insert(bytes.end(), encoded.begin(), encoded.end());
+  for (char16_t unit : name) bytes.push_back(unit & 0xff), bytes.push_back(unit >> 8);
+  for (size_t i = 0; i < size; ++i) bytes.push_back(static_cast<uint8_t>(bytes.size()));
+}
+
+TEST_F(BackupTest, ResumesToTheSameBytesWhereverSourceOrTargetFails) {
+  folder_.Write("file", {1, 2, 3});
+  Bytes data;
+  Append(data, platform::BackupStream::security, u"", 30);
+  Append(data, platform::BackupStream::object_id, u"id", 16);
+  Append(data, platform::BackupStream::data, u"", 50);
+  Append(data, platform::BackupStream::sparse_block, u"", 20);
+  Append(data, platform::BackupStream::object_id, u"", 5);
+  Append(data, platform::BackupStream::alternate_data, u":name:$DATA", 9);
+
+  for (uint32_t flags : {0u, BackupRequest::kNoData, BackupRequest::kDataOnly}) {
+    uint64_t fail_at = ~uint64_t{0};
+    calls_.read = [&](platform::File&) { return std::make_unique<FailingReader>(data, fail_at); };
+    RecordSink whole;
+    ASSERT_FALSE(Backup("file", whole, nullptr, flags));
+    for (fail_at = 0; fail_at < data.size(); ++fail_at) {
+      RecordSink resumed;
+      Handler handler;
+      ASSERT_FALSE(Backup("file", resumed, &handler, flags)) << fail_at;
+      ASSERT_EQ(resumed.records, whole.records) << fail_at;
+
+      RecordSink broken;
+      const Common::Error error = Backup("file", broken, nullptr, flags);
+      const bool is_skipped = !error;  // the failure lay in data that was left out
+      ASSERT_EQ(is_skipped, handler.questions.empty()) << fail_at;
+    }
+  }
+
+  calls_.read = [&](platform::File&) { return std::make_unique<FailingReader>(data, ~0ull); };
+  RecordSink whole;
+  int parts = 0;
+  whole.fail = [&](uint64_t) { return ++parts, false; };
+  ASSERT_FALSE(Backup("file", whole));
+  for (int failing = 0; failing < parts; ++failing) {
+    RecordSink sink;
+    Handler handler;
+    sink.fail = [&, part = 0](uint64_t) mutable { return part++ == failing; };
+    const Common::Error error = Backup("file", sink, &handler);
+    EXPECT_EQ(static_cast<bool>(error), handler.questions.empty()) << failing;
+    EXPECT_TRUE(error || sink.records == whole.records) << failing;
+  }
+}
+
+TEST_F(BackupTest, TellsThatTheFileChangedBetweenTwoAttempts) {
+  const fs::path path = folder_.Write("file", {1, 2, 3});
+  struct ChangingHandler : Handler {
+    fs::path path;
+    answer on_error(const Common::Error& error, std::u16string_view name) override {
+      const timespec times[] = {{1, 0}, {1, 0}};
+      utimensat(AT_FDCWD, path.c_str(), times, 0);
+      return Handler::on_error(error, name);
+    }
+  } handler;
+  handler.path = path;
+  const Bytes data(10, 0);
+  calls_.read = [&](platform::File&) { return std::make_unique<FailingReader>(data, 5); };
+  RecordSink sink;
+  EXPECT_EQ(Backup("file", sink, &handler).Code(), file_errors::kFileChanged.code);
+  EXPECT_EQ(handler.questions.size(), 1u);
+}
+
+TEST_F(BackupTest, FollowsTheHandler) {
+  folder_.Write("file", Bytes(1000, 1));
+  RecordSink sink;
+  Handler handler;
+  ASSERT_FALSE(Backup("file", sink, &handler));
+  uint64_t total = 0;
+  for (const auto& record : sink.records) total += record.bytes.size();
+  EXPECT_EQ(handler.total, total);
+
+  handler = {};
+  handler.cancel_after = 100;
+  EXPECT_TRUE(FindErrorCode(Backup("file", sink, &handler), file_errors::kCanceled));
+  EXPECT_TRUE(handler.questions.empty());
+
+  handler = {};
+  handler.next_answer = backup_handler::answer::skip;
+  EXPECT_FALSE(Backup("missing", sink, &handler));
+  handler.next_answer = backup_handler::answer::give_up;
+  EXPECT_EQ(Backup("missing", sink, &handler).Code(), file_errors::kCanceled.code);
+  EXPECT_EQ(Backup("missing", sink).Code(), file_errors::kNotFound.code);
+}
+
+TEST_F(BackupTest, ARestoreCutShortIsNeverASuccess) {
+  folder_.Write("file", Bytes(100, 5));
+  WriteSparse("sparse");
+  for (const char* name : {"file", "sparse"}) {
+    RecordSink sink;
+    ASSERT_FALSE(Backup(name, sink));
+    size_t total = 0;
+    for (const auto& record : sink.records) total += record.bytes.size();
+    for (size_t at = 0; at < total; at += at < 200 ? 1 : 9973) {
+      ASSERT_TRUE(Restore("copy", sink.records, nullptr, 0, at)) << at;
+    }
+    ASSERT_FALSE(Restore("copy", sink.records));
+    EXPECT_EQ(folder_.Read("copy"), folder_.Read(name));
+  }
+
+  // A record that ends too early without telling so.
+  RecordSink sink;
+  ASSERT_FALSE(Backup("file", sink));
+  for (auto& record : sink.records) {
+    const Bytes whole = record.bytes;
+    for (size_t size = 1; size < whole.size(); ++size) {
+      record.bytes.resize(size);
+      ASSERT_TRUE(Restore("copy", sink.records)) << size;
+      record.bytes = whole;
+    }
+  }
+
+  EXPECT_FALSE(Restore("new", BackupRecords({})));
+  EXPECT_EQ(Restore("new", BackupRecords({{Kind::times, Bytes(16)}})).Code(),
+            file_errors::kFileCorrupted.code);
+  EXPECT_FALSE(fs::exists(folder_.path() / "new"));
+}
+
+TEST_F(BackupTest, ARestoreTellsThatItsTargetFailed) {
+  struct FailingWriter : platform::BackupWriter {
+    std::unique_ptr<platform::BackupWriter> writer;
+    uint64_t left;
+    bool Write(const void* buffer, uint32_t count, uint64_t& done) override {
+      done = 0;
+      platform::SetLastError(platform::ERROR_DISK_FULL);
+      if (left == 0 || !writer->Write(buffer, std::min<uint64_t>(count, left), done)) return false;
+      left -= done;
+      return true;
+    }
+    bool Finish() override { return writer->Finish(); }
+  };
+  folder_.Write("file", Bytes(100, 5));
+  RecordSink sink;
+  ASSERT_FALSE(Backup("file", sink));
+  for (uint64_t space = 0; space < 120; ++space) {
+    calls_.write = [&](std::unique_ptr<platform::BackupWriter> writer) {
+      auto failing = std::make_unique<FailingWriter>();
+      failing->writer = std::move(writer);
+      failing->left = space;
+      return failing;
+    };
+    const Common::Error error = Restore("copy", sink.records);
+    ASSERT_EQ(error.Code(), file_errors::kRecoverFailed.code) << space;
+    ASSERT_EQ(error.Suberror().Code(), file_errors::kDiskFull.code) << space;
+  }
+}
+
+TEST_F(BackupTest, RefusesDamagedBackupData) {
+  using platform::BackupStream;
+  const auto header = [](BackupStream id, uint64_t size, uint32_t name_size = 0) {
+    return platform::BackupStreamId{.id = id, .size = size, .name_size = name_size}.ToBytes();
+  };
+  const auto with = [](Bytes bytes, const Bytes& more) {
+    bytes.insert(bytes.end(), more.begin(), more.end());
+    return bytes;
+  };
+  // Target of 2 bytes at 0xfffe in a link's data; a link to nowhere; data of no link.
+  const Bytes outside = {12, 0, 0, 0xa0, 12, 0, 0, 0, 0xfe, 0xff, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  const Bytes empty = {12, 0, 0, 0xa0, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  const Bytes foreign = {19, 0, 0, 0x80, 12, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 65, 0};
+  const struct {
+    Bytes data;
+    bool copies;  // a backup does not look into links
+  } cases[] = {
+      {Bytes(7, 1), false},
+      {header(BackupStream::sparse_block, 7), false},
+      {header(BackupStream::data, ~uint64_t{0}, 100), false},
+      {header(BackupStream::data, 1ull << 62, ~0u), false},
+      {header(BackupStream::reparse_data, 100'000'000), false},
+      {with(header(BackupStream::reparse_data, outside.size()), outside), true},
+      {with(header(BackupStream::reparse_data, empty.size()), empty), true},
+      {with(header(BackupStream::reparse_data, foreign.size()), foreign), true},
+      {with(header(BackupStream::sparse_block, 8), Bytes(8, 0xff)), true},
+  };
+  folder_.Write("file", {});
+  for (const auto& c : cases) {
+    calls_.read = [&](platform::File&) { return std::make_unique<FailingReader>(c.data, ~0ull); };
+    RecordSink sink;
+    EXPECT_EQ(!Backup("file", sink), c.copies);
+    EXPECT_TRUE(Restore("copy", {{Kind::attributes, {0, 0, 0, 0}}, {Kind::backup_data, c.data}}));
+  }
+}
+
+// --- What stands in the way ----------------------------------------------------------------------
+
+TEST_F(BackupTest, NeverWritesThroughALinkOrOverAnotherKindOfEntry) {
+  folder_.Write("file", {1, 2});
+  folder_.Write("other", {9});
+  folder_.Write("folder/inner", {3});
+  fs::create_symlink("other", folder_.path() / "link");
+  RecordSink file, folder;
+  ASSERT_FALSE(Backup("file", file));
+  ASSERT_FALSE(Backup("folder", folder));
+
+  EXPECT_FALSE(Restore("link", file.records));
+  EXPECT_EQ(folder_.Read("other"), Bytes{9});
+  EXPECT_EQ(folder_.Read("link"), (Bytes{1, 2}));
+  EXPECT_FALSE(fs::is_symlink(folder_.path() / "link"));
+
+  EXPECT_TRUE(FindErrorCode(Restore("folder", file.records), file_errors::kAlreadyExists));
+  EXPECT_TRUE(FindErrorCode(Restore("file", folder.records), file_errors::kAlreadyExists));
+  EXPECT_EQ(folder_.Read("folder/inner"), Bytes{3});
+
+  // A file in use is left alone, which is right when it holds the same already.
+  auto reader =
+      platform::CreateFileW(Path("other"), platform::GENERIC_READ, platform::FILE_SHARE_ALL,
+                            platform::Disposition::kOpenExisting, 0);
+  EXPECT_TRUE(FindErrorCode(Restore("other", file.records), file_errors::kLockFailed));
+  EXPECT_EQ(folder_.Read("other"), Bytes{9});
+  RecordSink same;
+  ASSERT_FALSE(Backup("other", same));
+  EXPECT_FALSE(Restore("other", same.records, nullptr, RestoreRequest::kNoSecurity));
+}
+
+TEST_F(BackupTest, AsksAboutWhatFilesHereCannotHold) {
+  Bytes data;
+  Append(data, platform::BackupStream::security, u"", 40);
+  Append(data, platform::BackupStream::data, u"", 3);
+  Append(data, platform::BackupStream::alternate_data, u":name:$DATA", 9);
+  const BackupRecords records = {{Kind::attributes, {0x80, 0, 0, 0}}, {Kind::backup_data, data}};
+  Handler handler;
+  handler.next_answer = backup_handler::answer::skip;
+  EXPECT_FALSE(Restore("file", records, &handler));
+  EXPECT_EQ(handler.questions, std::vector{file_errors::kAlternateStreamNotSupported.code});
+  EXPECT_EQ(folder_.Read("file").size(), 3u);
+  EXPECT_EQ(Restore("file", records).Code(), file_errors::kCanceled.code);
+
+  // A device of another system is not turned into an empty file.
+  const Bytes device = {28, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                        0,  0, 0, 0, 0, 0, 8, 0, 0, 0, 1, 0, 0, 0};
+  EXPECT_TRUE(FindErrorCode(Restore("sda", BackupRecords({{Kind::attributes, {0, 0, 0, 0}},
+                                                          {Kind::posix_attributes, device}})),
+                            file_errors::kUnsupportedFileType));
+}
+
+TEST_F(BackupTest, AsksWhenTheOwnerCannotBeSet) {
+  if (geteuid() != 0) GTEST_SKIP() << "only an administrator can become another user here";
+  const fs::path path = folder_.Write("file", {1, 2});
+  chmod(path.c_str(), 04755);
+  chmod(folder_.path().c_str(), 0777);
+  RecordSink sink;
+  ASSERT_FALSE(Backup("file", sink));
+  ASSERT_EQ(seteuid(12345), 0);
+  Handler handler;
+  handler.next_answer = backup_handler::answer::skip;
+  const Common::Error skipped = Restore("copy", sink.records, &handler);
+  const Common::Error failed = Restore("other", sink.records);
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_FALSE(skipped);
+  EXPECT_EQ(handler.questions, std::vector{file_errors::kSecurityFailed.code});
+  EXPECT_EQ(fs::status(folder_.path() / "copy").permissions(), fs::perms(0755));
+  EXPECT_TRUE(FindErrorCode(failed, file_errors::kSecurityFailed));
+}
+
+// --- Files that the system encrypted -------------------------------------------------------------
+
+class RawFile : public platform::EncryptedFile {
+ public:
+  explicit RawFile(Bytes& bytes) : bytes_(bytes) {}
+
+  uint32_t Read(const Export& take) override {
+    for (size_t i = 0; i < bytes_.size(); i += 2) {
+      if (const uint32_t stop = take(std::span(bytes_).subspan(i, 2))) return stop;
+    }
+    return 0;
+  }
+  uint32_t Write(const Import& give) override {
+    for (;;) {
+      uint8_t piece[3];
+      uint32_t length = sizeof(piece);
+      if (const uint32_t stop = give(piece, length)) return stop;
+      if (length == 0) return 0;
+      bytes_.insert(bytes_.end(), piece, piece + length);
+    }
+  }
+
+ private:
+  Bytes& bytes_;
+};
+
+TEST_F(BackupTest, CarriesEncryptedFilesInTheirRawForm) {
+  const fs::path path = folder_.Write("file", {7, 8, 9});
+  calls_.more_attributes = platform::FILE_ATTRIBUTE_ENCRYPTED;
+  Bytes raw = {1, 2, 3, 4};
+  const auto kinds = [](const RecordSink& sink) {
+    std::vector<Kind> result;
+    for (const auto& record : sink.records) result.push_back(record.kind);
+    return result;
+  };
+
+  calls_.encrypted = std::make_unique<RawFile>(raw);
+  RecordSink sink;
+  ASSERT_FALSE(Backup("file", sink, nullptr, BackupRequest::kNoSecurity));
+  EXPECT_EQ(kinds(sink), (std::vector{Kind::attributes, Kind::encrypted_data, Kind::times}));
+  EXPECT_EQ(sink.records[1].bytes, raw);
+
+  Bytes restored;
+  calls_.encrypted = std::make_unique<RawFile>(restored);
+  ASSERT_FALSE(Restore("file", sink.records));
+  EXPECT_EQ(restored, raw);
+  EXPECT_EQ(calls_.encrypted_flags, platform::BackupCalls::CREATE_FOR_IMPORT);
+  EXPECT_EQ(folder_.Read("file"), (Bytes{7, 8, 9}));
+
+  for (uint32_t part : {1, 2}) {  // the record fails; then there is no such file
+    RecordSink full;
+    full.fail = [&, parts = 0u](uint64_t) mutable { return parts++ == part; };
+    if (part == 1) calls_.encrypted = std::make_unique<RawFile>(raw);
+    const Common::Error error = Backup("file", full, nullptr, BackupRequest::kNoSecurity);
+    EXPECT_EQ(error.Code(), file_errors::kBackupFailed.code);
+    EXPECT_EQ(error.IntegerField("Hints"), 3u);
+    EXPECT_EQ(error.Suberror().Code(),
+              part == 1 ? file_errors::kDiskFull.code : file_errors::kOpenFailed.code);
+  }
+
+  // Its content is wanted, and only the plain way in is open.
+  calls_.refused_flags = platform::FILE_FLAG_BACKUP_SEMANTICS;
+  RecordSink plain;
+  ASSERT_FALSE(
+      Backup("file", plain, nullptr, BackupRequest::kNoSecurity | BackupRequest::kDecrypted));
+  EXPECT_EQ(kinds(plain), (std::vector{Kind::attributes, Kind::plain_data, Kind::times}));
+  calls_ = {};
+  ASSERT_FALSE(Restore("copy", plain.records));
+  EXPECT_EQ(folder_.Read("copy"), (Bytes{7, 8, 9}));
+}
+
+}  // namespace
