@@ -9,7 +9,7 @@
 
 #include "encryption/key_blob.h"
 #include "file_access/folders.h"
-#include "fs_processors/sector_device.h"
+#include "fs_formats/sector_device.h"
 #include "zar_api.h"
 
 namespace Kernel::Zar::Mount {

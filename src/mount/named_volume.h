@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "fs_processors/sector_device.h"
+#include "fs_formats/sector_device.h"
 #include "tovrel/tovrel.h"
 
 namespace Kernel::Zar::Dll {
