@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,6 +18,7 @@
 
 #include "file_access/backup_records.h"
 #include "file_access/folders.h"
+#include "file_access/journal/usn_journal.h"
 
 // Four ASCII characters.
 enum class FileControlCode : uint32_t {};
@@ -175,6 +177,16 @@ struct SetShortNameRequest : ControlRequest<ControlCode("SSFN")> {
 struct PhysicalLocationRequest : ControlRequest<ControlCode("GPHL")> {
   i_dir::iterator* entry = nullptr;  // of this folder's volume
   uint64_t sector = 0;               // from the volume's start; 0 when it has no data
+};
+
+// The change journal of the folder's volume.
+struct ChangeJournalRequest : ControlRequest<ControlCode("USNJ")> {
+  std::unique_ptr<UsnJournal> journal;
+};
+
+// Finds files of the folder's volume by their reference numbers.
+struct FileRecordRequest : ControlRequest<ControlCode("FREI")> {
+  std::unique_ptr<FileRecordInfoReader> reader;
 };
 
 // --- Folder iterators --------------------------------------------------------------------------

@@ -97,6 +97,9 @@ class winnt_dir : public rio_dir, public nocache_dir {
   void GetFileSystemName(FileSystemNameRequest& request);
   void SetEntryTimes(const SetEntryTimesRequest& request);
   void SetEntrySecurity(const SetEntrySecurityRequest& request);
+  void Connect(const CredentialsRequest& request);
+  template <typename Object>
+  void OpenOnVolume(std::unique_ptr<Object>& object);
   void Backup(const BackupRequest& request);
   void Restore(const RestoreRequest& request);
 

@@ -1,5 +1,7 @@
 // What a folder of the operating system tells about its volume and itself.
 #include "file_access/windows/drive_iterators.h"
+#include "file_access/windows/join_path.h"
+#include "file_access/windows/network_connections.h"
 #include "file_access/windows/winnt_dir.h"
 
 object_kind winnt_dir::kind() {
@@ -43,6 +45,26 @@ void winnt_dir::GetFileSystemName(FileSystemNameRequest& request) {
   request.name = std::move(volume.file_system);
 }
 
+void winnt_dir::Connect(const CredentialsRequest& request) {
+  const std::u16string_view name = request.entry.empty() ? u"." : request.entry;
+  const std::optional<std::u16string> folder = JoinPath(path_, name);
+  if (!folder) return Refuse(Here(), file_errors::kOpenFailed);
+  platform::Network network;
+  set_error(ConnectNetworkFolder(network, *folder, request.user, request.password));
+}
+
+// A failure leaves the object that the request brought.
+template <typename Object>
+void winnt_dir::OpenOnVolume(std::unique_ptr<Object>& object) {
+  if (path_.empty()) return Refuse(Here(), file_errors::kOpenFailed);
+  try {
+    object = std::make_unique<Object>(platform::OpenVolume(path_));
+    set_error({});
+  } catch (const Common::Error& error) {
+    set_error(error);
+  }
+}
+
 void winnt_dir::control(control_request& request) {
   if (auto* self = request.As<SystemPathRequest>()) {
     self->path = path_;
@@ -56,6 +78,12 @@ void winnt_dir::control(control_request& request) {
     SetEntryTimes(*times);
   } else if (auto* security = request.As<SetEntrySecurityRequest>()) {
     SetEntrySecurity(*security);
+  } else if (auto* credentials = request.As<CredentialsRequest>()) {
+    Connect(*credentials);
+  } else if (auto* journal = request.As<ChangeJournalRequest>()) {
+    OpenOnVolume(journal->journal);
+  } else if (auto* record = request.As<FileRecordRequest>()) {
+    OpenOnVolume(record->reader);
   } else if (auto* backup = request.As<BackupRequest>()) {
     Backup(*backup);
   } else if (auto* restore = request.As<RestoreRequest>()) {
