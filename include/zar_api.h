@@ -8,6 +8,10 @@
  * Texts are UTF-16, ended by a NUL. Paths may be absolute ("/backup/disk.zar") or from the current
  * folder on; the current folder is the one in which the process was when the library first needed
  * it. A backslash parts folders as a slash does, so a name that holds one cannot be given.
+ *
+ * When the environment variable ZAR_TRACE is set to anything while the library is being loaded,
+ * every failed call writes to standard error what went wrong, with all causes. Programs that run
+ * with more rights than their caller ignore it.
  */
 #ifndef ZAR_API_H_
 #define ZAR_API_H_
@@ -26,16 +30,20 @@ typedef struct PrepareForMountingParams {
    * not supported yet: any other value ends the call with 31. */
   const char16_t* volume;
 
-  /* A folder that exists. Everything that the call writes goes there, see below. */
+  /* A folder that exists. Everything that the call writes goes there, see below. For an archive of
+   * several volumes it serves one state of the archive: once the archive has been backed up to
+   * again, give it a new folder. */
   const char16_t* mount_folder;
 
   /* The archive's volume files. The last one tells what kind of archive it is and how its other
-   * files are called; the first one's name becomes that of the side files. */
+   * files are called; the first one's name becomes that of the side files. Volumes are looked for
+   * in the last name's folder and in the mount folder only, so a volume that an earlier call wrote
+   * to the mount folder must not come last. */
   const char16_t* const* archive_names;
   uint32_t archive_name_count;
 
   /* How new data is compressed in an archive of several volumes: 0 stored, 1 to 11 zlib, 12 fast
-   * (the usual choice). */
+   * (the usual choice). With anything else such an archive ends the call with 31. */
   uint32_t mounter_option;
 
   uint64_t reserved;
@@ -66,13 +74,15 @@ typedef struct MountItem {
  * to the mount folder:
  * - for an archive of one file, a file NAME.INDEX.mount for each item. NAME is the file name of the
  *   first archive name, INDEX the item's value. One of that name that is there already is replaced;
- * - for an archive of several volumes, further volumes. A file there that belongs to something else
- *   is never replaced: the call fails instead.
+ * - for an archive of several volumes, further volumes. A file there that belongs to something
+ * else, or to a later or earlier state of the archive, is never replaced, since it may hold what a
+ * user wrote: the call fails with 80.
  *
- * 0 is success. Anything else is a Windows error code: 2 a file is missing, 3 a folder is missing,
- * 5 access denied, 8 not enough memory, 32 the archive is in use, 31 any other failure, a full disk
- * included. After a failure `items` is unchanged; side files of items that were done before it may
- * stay.
+ * 0 is success. Anything else is a Windows error code: 2 a file or the mount folder is missing, 3 a
+ * folder above one of them is missing, 5 access denied, 8 not enough memory, 32 the archive is in
+ * use, 80 see above, 267 the mount folder is a file, 31 any failure without a code of its own, a
+ * full disk often included. After a failure `items` is unchanged; side files of items that were
+ * done before it may stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
  * time: the second one may fail with 32. */

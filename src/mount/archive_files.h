@@ -24,8 +24,7 @@ const std::u16string& LastArchiveName(const MountContext& context);
 std::unique_ptr<rio_dir> OpenMountFolder(const MountContext& context);
 
 // Reads the header of every listed file; one that is no volume of an archive ends the call. Files
-// beside the last one are looked for in `folder`, which may be a union. The callback knows their
-// numbers afterwards.
+// beside the last one are looked for in `folder`, which may be a union.
 std::unique_ptr<ArchiveCallback> MakeArchiveCallback(ri_dir& folder, const MountContext& context);
 
 }  // namespace Kernel::Zar::Mount

@@ -2,7 +2,10 @@
 #include <new>
 #include <optional>
 
+#include "kernel/diagnostics/trace.h"
+#include "kernel/errors/error_text.h"
 #include "kernel/errors/status.h"
+#include "kernel/text/utf.h"
 #include "mount/mount_context.h"
 #include "mount/mount_driver.h"
 #include "mount/named_volume.h"
@@ -32,9 +35,25 @@ MountContext MakeContext(const PrepareForMountingParams& params, uint32_t item_c
 bool IsOutOfMemory(const Common::Error& error) {
   for (Common::Error link = error; link; link = link.Suberror()) {
     const uint32_t code = link.Code();
-    if (code == file_errors::kNoMemory.code || code == resizer_errors::kNoMemory.code) return true;
+    if (code == file_errors::kNoMemory.code || code == resizer_errors::kNoMemory.code ||
+        code == Common::Error::kOutOfMemoryCode) {
+      return true;
+    }
   }
   return false;
+}
+
+// For developers, who learn from the host's number alone too little.
+void Trace(const Common::Error& error) noexcept {
+  using Kernel::UserMode::Diagnostics::TraceRedirector;
+  TraceRedirector& trace = TraceRedirector::Instance();
+  if (!trace.IsEnabled(TraceRedirector::kErrorLevel)) return;
+  try {
+    trace.Write({"Error:", __FILE__, "ZarPrepareForMounting", __LINE__},
+                WideToUtf8(ErrorToText(error)) + '\n');
+  } catch (const std::bad_alloc&) {
+    // The host still gets its number.
+  }
 }
 
 }  // namespace
@@ -50,6 +69,7 @@ extern "C" __attribute__((visibility("default"))) uint32_t ZarPrepareForMounting
     for (uint32_t i = 0; i < item_count; ++i) items[i].value = context.items[i].value;
     return 0;
   } catch (const Common::Error& error) {
+    Trace(error);
     return IsOutOfMemory(error) ? platform::ERROR_NOT_ENOUGH_MEMORY : HostResult(error);
   } catch (const std::bad_alloc&) {
     return platform::ERROR_NOT_ENOUGH_MEMORY;

@@ -164,6 +164,7 @@ Common::Error SimpleDiskRedirector::CommitMap() {
 
   const uint64_t position = file_->seek_end(0);
   WriteExact(*file_, table.data(), table.size());
+  file_->flush();  // a network share tells of a full disk only when it must take the data
   if (file_->has_error()) {
     Common::Error error = Failure(Here(), file_errors::kWriteFailed, file_->take_error());
     file_->set_size(position);  // so that a later commit starts where this one did

@@ -34,8 +34,17 @@ std::u16string SideFileName(const MountContext& context) {
   return local.substr(local.find_last_of(u"\\/:") + 1);
 }
 
+// A link is not followed: what it leads to belongs to something else.
+void RemoveLink(rio_dir& folder, std::u16string_view name) {
+  const std::unique_ptr<i_dir::iterator> entry(folder.find(name));
+  if (!entry) return;
+  if (entry->kind() == object_kind::file_symlink) folder.delete_file(name);
+  if (entry->kind() == object_kind::folder_symlink) folder.remove_dir(name);
+}
+
 // A file of that name is replaced.
 std::unique_ptr<rio_file> CreateSideFile(rio_dir& folder, std::u16string_view name) {
+  RemoveLink(folder, name);
   std::unique_ptr<rio_file> file(folder.create_file(name, /*share=*/false, nullptr));
   if (file_object::failed(file.get())) {
     ThrowAboutPath(Here(), kCannotUseMountFolder, name,
@@ -44,11 +53,12 @@ std::unique_ptr<rio_file> CreateSideFile(rio_dir& folder, std::u16string_view na
   return file;
 }
 
-// Repairs the partition on the disk. Everything that changes is in the disk's side file afterwards.
-void FixupItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& disk) {
+// Repairs the partition on the disk, unless it was stored without regard to its file system.
+void RepairItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& disk) {
   PartitionInfo info;
   resizer::PartitionDescriptor descriptor;
   ThrowIfFailed(Here(), image.GetPartition(item, info, descriptor));
+  if (descriptor.sector_by_sector) return;
   info.drive = &disk;
   info.start_sector = 0;
   info.sector_count = SectorCount(disk);
@@ -58,10 +68,6 @@ void FixupItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& di
   parameters.fixed_layout = true;
   parameters.keep_geometry = true;
   resizer::FixupPartition(info, parameters);
-
-  Common::Error status;
-  disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  ThrowIfFailed(Here(), status);
 }
 
 }  // namespace
@@ -78,7 +84,10 @@ void BuildMountFiles(const MountContext& context) {
     const std::unique_ptr<SimpleDiskRedirector> disk =
         MakeSimpleDiskRedirector(std::move(partition), CreateSideFile(*mount_folder, name));
     if (!disk) throw Common::Error(Here(), kImageFailed);
-    FixupItem(*image, item.value, *disk);
+    RepairItem(*image, item.value, *disk);
+    Common::Error status;
+    disk->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+    ThrowIfFailed(Here(), status);
   }
   image->Dismount();  // the archive closes its files anyway when it goes
 }

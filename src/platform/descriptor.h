@@ -1,6 +1,7 @@
-// Owns a file descriptor.
+// Owns a file descriptor, and whatever locks were taken through it.
 #pragma once
 
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <utility>
@@ -17,7 +18,10 @@ class Descriptor {
     return *this;
   }
   ~Descriptor() {
-    if (fd_ >= 0) close(fd_);
+    if (fd_ < 0) return;
+    // A process that the host is just starting may still hold a copy, which would keep the lock.
+    flock(fd_, LOCK_UN);
+    close(fd_);
   }
 
   explicit operator bool() const { return fd_ >= 0; }

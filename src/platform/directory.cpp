@@ -48,6 +48,13 @@ struct CloseDirectory {
 };
 using Directory = std::unique_ptr<DIR, CloseDirectory>;
 
+// What is known of an entry that answers no question.
+void Describe(const dirent& found, DirectoryEntry& entry) {
+  entry = {};
+  SetMode(entry, DTTOIF(found.d_type) | 0666, found.d_type == DT_DIR);
+  entry.file_id = found.d_ino;
+}
+
 class LinuxDirectoryReader : public DirectoryReader {
  public:
   explicit LinuxDirectoryReader(Directory directory) : directory_(std::move(directory)) {}
@@ -60,12 +67,11 @@ class LinuxDirectoryReader : public DirectoryReader {
       const std::string_view name = found->d_name;
       if (name == "." || name == "..") continue;
       if (!Describe(dirfd(directory_.get()), found->d_name, entry)) {
-        if (errno == ENOENT) continue;
-        if (found->d_type != DT_DIR) return FailFromErrno();
-        // Another user's mount point refuses every question; its siblings still count.
-        entry = {};
-        entry.attributes = FILE_ATTRIBUTE_DIRECTORY;
-        entry.file_id = found->d_ino;
+        if (errno == ENOENT || errno == ESTALE) continue;
+        // A folder that may be listed but not searched refuses them all. Otherwise it is this entry
+        // alone, damaged or another user's mount point, and its siblings still count.
+        if (errno == EACCES && found->d_type != DT_DIR) return FailFromErrno();
+        Describe(*found, entry);
       }
       entry.name = NameFromLinux(name);
       return true;

@@ -3,12 +3,16 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <array>
+#include <cstdio>
+
 #include "platform/attributes.h"
 #include "platform/failure.h"
 #include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
+#include "platform/random.h"
 #include "platform/sharing.h"
 
 namespace platform {
@@ -49,6 +53,20 @@ bool CreateSymbolicLinkW(std::u16string_view link, std::u16string_view target) {
   std::string link_name, target_name;
   if (!PathToLinux(link, link_name) || !PathToLinux(target, target_name)) return false;
   return symlink(target_name.c_str(), link_name.c_str()) == 0 || FailFromErrno(link_name);
+}
+
+bool ReplaceSymbolicLinkW(std::u16string_view link, std::u16string_view target) {
+  std::string link_name, target_name;
+  if (!PathToLinux(link, link_name) || !PathToLinux(target, target_name)) return false;
+  std::array<uint8_t, 8> random{};
+  if (!CryptGenRandom(random)) return false;
+  std::string temporary = link_name.substr(0, link_name.rfind('/') + 1) + ".linking-";
+  for (const uint8_t byte : random) temporary += static_cast<char>('a' + byte % 26);
+  if (symlink(target_name.c_str(), temporary.c_str()) != 0) return FailFromErrno(temporary);
+  if (rename(temporary.c_str(), link_name.c_str()) == 0) return true;
+  FailFromErrno(link_name);
+  unlink(temporary.c_str());
+  return false;
 }
 
 bool SetFileAttributesW(std::u16string_view path, uint32_t attributes) {

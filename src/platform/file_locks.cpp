@@ -29,7 +29,13 @@ bool ChangeLock(File& file, int command, short type, uint64_t offset, uint64_t l
 
 }  // namespace
 
+// As for the lock on the whole file: a copy of the descriptor must not keep them.
+File::~File() {
+  if (has_locks) ChangeLock(*this, F_OFD_SETLK, F_UNLCK, 0, kLastOffset);
+}
+
 bool LockFileEx(File& file, uint64_t offset, uint64_t length, bool exclusive, bool wait) {
+  file.has_locks = true;
   return ChangeLock(file, wait ? F_OFD_SETLKW : F_OFD_SETLK, exclusive ? F_WRLCK : F_RDLCK, offset,
                     length);
 }

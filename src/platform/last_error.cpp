@@ -23,7 +23,7 @@ constexpr ErrorPair kErrors[] = {
     {EPERM, ERROR_ACCESS_DENIED},
     {EISDIR, ERROR_ACCESS_DENIED},
     {ETXTBSY, ERROR_SHARING_VIOLATION},
-    {EBADF, ERROR_INVALID_HANDLE},
+    {EBADF, ERROR_ACCESS_DENIED},  // a file that was not opened for this
     {ENOMEM, ERROR_NOT_ENOUGH_MEMORY},
     {EXDEV, ERROR_NOT_SAME_DEVICE},
     {EROFS, ERROR_WRITE_PROTECT},
@@ -37,9 +37,34 @@ constexpr ErrorPair kErrors[] = {
     {EEXIST, ERROR_ALREADY_EXISTS},
     {ENAMETOOLONG, ERROR_FILENAME_EXCED_RANGE},
     {EIO, ERROR_IO_DEVICE},
+    {ENOMEDIUM, ERROR_NOT_READY},
+    {ENXIO, ERROR_NOT_READY},
+    {ENETUNREACH, ERROR_NETWORK_UNREACHABLE},
+    {EHOSTUNREACH, ERROR_HOST_UNREACHABLE},
+    {ETIMEDOUT, ERROR_BAD_NETPATH},
+    {ENOTCONN, ERROR_BAD_NETPATH},
+    {ESTALE, ERROR_BAD_NETPATH},
     {EOPNOTSUPP, ERROR_INVALID_FUNCTION},
+    {ENOLCK, ERROR_INVALID_FUNCTION},  // a network share without a lock service
     {ENOSYS, ERROR_INVALID_FUNCTION},
     {ENOTTY, ERROR_INVALID_FUNCTION},
+};
+
+// Errors that no errno value stands for, or none that says it as well.
+struct ErrorText {
+  uint32_t error;
+  std::u16string_view text;
+};
+constexpr ErrorText kTexts[] = {
+    {ERROR_NO_MORE_FILES, u"No more files"},
+    {ERROR_GEN_FAILURE, u"General failure"},
+    {ERROR_HANDLE_EOF, u"End of file reached"},
+    {ERROR_BAD_NETPATH, u"Network place cannot be reached"},
+    {ERROR_INVALID_NAME, u"Invalid name"},
+    {ERROR_MOD_NOT_FOUND, u"Shared library cannot be loaded"},
+    {ERROR_PROC_NOT_FOUND, u"Function not found in shared library"},
+    {ERROR_DIRECTORY, u"Not a directory"},
+    {ERROR_TOO_MANY_POSTS, u"Semaphore posted too often"},
 };
 
 }  // namespace
@@ -59,6 +84,9 @@ void SetLastErrorFromErrno(int error) {
 }
 
 std::u16string FormatMessageW(uint32_t error) {
+  for (const ErrorText& known : kTexts) {
+    if (known.error == error) return std::u16string(known.text);
+  }
   for (const ErrorPair& pair : kErrors) {
     if (pair.windows_error != error) continue;
     const char* text = strerrordesc_np(pair.linux_error);  // plain ASCII in every locale

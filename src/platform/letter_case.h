@@ -1,11 +1,11 @@
-// Upper and lower case of single UTF-16 units, the same whatever the host's locale.
-//
-// Slow: callers keep the answers.
+// Upper and lower case of UTF-16 units, one by one, the same whatever the host's locale.
 #pragma once
+
+#include <span>
 
 namespace platform {
 
-char16_t UpperCase(char16_t letter);
-char16_t LowerCase(char16_t letter);
+void ToUpperCase(std::span<char16_t> letters);
+void ToLowerCase(std::span<char16_t> letters);
 
 }  // namespace platform

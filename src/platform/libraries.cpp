@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <string>
-
 #include "platform/folders.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
@@ -12,7 +10,7 @@ namespace platform {
 
 void FreeLibrary::operator()(void* library) const { dlclose(library); }
 
-LibraryHandle LoadLibraryW(std::u16string_view path) {
+LibraryHandle LoadLibraryW(std::u16string_view path, std::string& reason) {
   std::string linux_path;
   if (!PathToLinux(path, linux_path)) return nullptr;
   LibraryHandle library;
@@ -24,7 +22,11 @@ LibraryHandle LoadLibraryW(std::u16string_view path) {
     }
   }
   if (!library) library.reset(dlopen(linux_path.c_str(), RTLD_NOW | RTLD_LOCAL));
-  if (!library) SetLastError(ERROR_MOD_NOT_FOUND);
+  if (!library) {
+    const char* text = dlerror();
+    reason = text ? text : "";
+    SetLastError(ERROR_MOD_NOT_FOUND);
+  }
   return library;
 }
 

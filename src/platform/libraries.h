@@ -1,14 +1,11 @@
 // Shared libraries that are loaded while the program runs. Conventions as in files.h.
 #pragma once
 
-#include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 
 namespace platform {
-
-inline constexpr uint32_t ERROR_MOD_NOT_FOUND = 126;
-inline constexpr uint32_t ERROR_PROC_NOT_FOUND = 127;
 
 struct FreeLibrary {
   void operator()(void* library) const;
@@ -16,8 +13,8 @@ struct FreeLibrary {
 using LibraryHandle = std::unique_ptr<void, FreeLibrary>;
 
 // A plain name is looked for beside this library and then where the system keeps libraries, never in
-// the current folder.
-LibraryHandle LoadLibraryW(std::u16string_view path);
+// the current folder. On failure `reason` is the system's own account of it, if it gives one.
+LibraryHandle LoadLibraryW(std::u16string_view path, std::string& reason);
 
 void* GetProcAddress(const LibraryHandle& library, const char* function);
 

@@ -22,12 +22,13 @@ bool IsForbidden(uint32_t unit) {
 // Windows cuts these off the end of a name.
 bool IsForbiddenAtEnd(uint32_t unit) { return unit == ' ' || unit == '.'; }
 
-// The character that a private code point stands for, or 0. `at_end`: it is a name's last.
-uint32_t Unveil(uint32_t unit, bool at_end) {
+// The character that a private code point stands for, or 0. A dot or space is veiled only at the
+// end of a name, but the name may since have become the beginning of a longer one.
+uint32_t Unveil(uint32_t unit) {
   if (unit <= kPrivate || unit >= kPrivate + 0x80) return 0;
   const uint32_t character = unit - kPrivate;
   const bool stands_for =
-      (IsForbidden(character) && character != '/') || (at_end && IsForbiddenAtEnd(character));
+      (IsForbidden(character) && character != '/') || IsForbiddenAtEnd(character);
   return stands_for ? character : 0;
 }
 
@@ -109,15 +110,17 @@ void MoveCharacter(std::u16string_view& text, std::string& bytes) {
   }
 }
 
+// Whether the name would become "." or ".." if its private dots turned back.
+bool HidesStep(std::u16string_view name) {
+  return name.size() <= 2 && name.find_first_not_of(u".\uf02e") == name.npos;
+}
+
 bool AppendName(std::string& bytes, std::u16string_view name) {
-  const size_t start = bytes.size();
+  const bool keeps_dots = HidesStep(name);
   while (!name.empty()) {
     if (name[0] == 0 || IsForbidden(name[0])) return false;
-    const bool at_end = name.size() == 1;
-    uint32_t character = Unveil(name[0], at_end);
-    // No private code point may turn a name into a step to another folder.
-    const std::string_view before = std::string_view(bytes).substr(start);
-    if (character == '.' && (before.empty() || before == ".")) character = 0;
+    uint32_t character = Unveil(name[0]);
+    if (character == '.' && keeps_dots) character = 0;
     if (character != 0) {
       bytes += static_cast<char>(character);
       name.remove_prefix(1);
@@ -157,7 +160,7 @@ std::u16string NameFromLinux(std::string_view name) {
     const bool at_end = length == name.size();
     if (length == 0) {
       AppendBytes(result, name.substr(0, 1));
-    } else if (Unveil(character, at_end) != 0) {
+    } else if (Unveil(character) != 0) {
       AppendBytes(result, name.substr(0, length));  // the way back would take it for another
     } else if (IsForbidden(character) || (at_end && IsForbiddenAtEnd(character))) {
       result += static_cast<char16_t>(kPrivate + character);

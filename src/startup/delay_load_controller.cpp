@@ -40,10 +40,11 @@ void* DelayLoadController::FindAddress(const std::u16string& name, const char* f
   Library& library = libraries_[name];
   const std::u16string_view path = library.path.empty() ? name : library.path;
 
-  if (!library.handle) library.handle = platform::LoadLibraryW(path);
-  if (!library.handle) library.handle = platform::LoadLibraryW(name);
+  std::string reason;
+  if (!library.handle) library.handle = platform::LoadLibraryW(path, reason);
+  if (!library.handle && path != name) library.handle = platform::LoadLibraryW(name, reason);
   if (!library.handle) {
-    Common::Error error(Here(), kLibraryMissing, {{"path", path}});
+    Common::Error error(Here(), kLibraryMissing, {{"path", path}, {"reason", reason}});
     error.AddWin32Status(platform::GetLastError());
     throw error;
   }

@@ -1,7 +1,6 @@
 #include "startup/message_file.h"
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 #include "kernel/bytes.h"
@@ -11,7 +10,10 @@ bool LoadMessageFile(std::string_view file) {
   ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
   const auto count = reader.Read<uint32_t>();
   const auto pool_size = reader.Read<uint32_t>();
-  if (count != MessageTable::kEntryCount || pool_size % sizeof(char16_t) != 0) return false;
+  if (count != MessageTable::kEntryCount || pool_size % sizeof(char16_t) != 0 ||
+      pool_size / sizeof(char16_t) > MessageTable::kPoolSize) {
+    return false;
+  }
 
   std::vector<uint32_t> offsets(count);
   for (uint32_t& offset : offsets) {
@@ -25,6 +27,6 @@ bool LoadMessageFile(std::string_view file) {
   for (char16_t& unit : pool) unit = reader.Read<uint16_t>();
   if (!reader.ok() || pool.back() != 0) return false;
 
-  MessageTable::Fill(std::move(pool), std::move(offsets));
+  MessageTable::Fill(pool, offsets);
   return true;
 }

@@ -14,7 +14,6 @@ class ProcessObjects {
   // files of the library at this path. A missing or damaged data file is no failure: the library
   // works on without what it holds.
   explicit ProcessObjects(const std::u16string& library_path);
-  ~ProcessObjects();
   ProcessObjects(const ProcessObjects&) = delete;
   ProcessObjects& operator=(const ProcessObjects&) = delete;
 

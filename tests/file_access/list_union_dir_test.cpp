@@ -82,7 +82,7 @@ TEST(ListUnionDir, TakesEachFileFromTheFirstFolderThatHasIt) {
       EXPECT_TRUE(file);
       EXPECT_EQ(TakeCode(*created.both), 0u);
       EXPECT_EQ(created.a.Files(), (MemoryDir::FileMap{{u"x", {}}}));
-      EXPECT_TRUE(created.b.Files().empty());
+      EXPECT_EQ(created.b.Files().size(), in_b ? 1u : 0u);
 
       TwoFolders moved(names_a, names_b);
       moved.both->move(u"x", u"y");
@@ -110,20 +110,6 @@ TEST(ListUnionDir, NeverTakesAnOlderCopyForAFileThatFails) {
   expect_denied(folders.both->begin());
   folders.both->move(u"x", u"y");
   expect_denied(nullptr);
-}
-
-TEST(ListUnionDir, KeepsTheOldFileWhenANewOneCannotBeMade) {
-  for (const CodedMessage reason :
-       {file_errors::kDiskFull, file_errors::kReadOnly, file_errors::kAccessDenied}) {
-    TwoFolders folders({}, {u"x"});
-    folders.a.disk().fail = [&](const Access& access) {
-      return access.operation == Operation::kCreate ? Common::Error(Here(), reason)
-                                                    : Common::Error();
-    };
-    EXPECT_EQ(folders.both->create_file(u"x", false, nullptr), nullptr);
-    EXPECT_EQ(TakeCode(*folders.both), reason.code);
-    EXPECT_EQ(folders.b.Files(), (MemoryDir::FileMap{{u"x", kInB}}));
-  }
 }
 
 TEST(ListUnionDir, ReportsAFileThatCouldNotBeDeletedEverywhere) {
@@ -191,29 +177,11 @@ TEST(ListUnionDir, WorksOverFoldersOnDisk) {
   // A whole path means the file in all folders.
   EXPECT_TRUE(std::unique_ptr<rio_file>(both->create_file(u"x.zar", false, nullptr)));
   EXPECT_TRUE(std::filesystem::exists(mount.path() / "x.zar"));
-  EXPECT_FALSE(std::filesystem::exists(archive.path() / "x.zar"));
-  archive.Write("x.zar", kInB);
+  EXPECT_EQ(archive.Read("x.zar"), kInB);
   both->delete_file(FolderPath(mount.path()) + u"x.zar");
   EXPECT_FALSE(both->has_error());
   EXPECT_FALSE(std::filesystem::exists(mount.path() / "x.zar"));
   EXPECT_FALSE(std::filesystem::exists(archive.path() / "x.zar"));
-}
-
-TEST(ListUnionDir, KeepsANewFileWhenItsFoldersAreOne) {
-  const TempFolder folder;
-  const auto link = folder.path() / "link";
-  std::filesystem::create_directory(folder.path() / "real");
-  std::filesystem::create_directory_symlink("real", link);
-  const std::u16string real = FolderPath(folder.path() / "real");
-  for (const std::u16string& second : {real, FolderPath(link)}) {
-    const auto both = MakeUnion({new winnt_dir(real), new winnt_dir(second)});
-    for (const std::u16string& name : {std::u16string(u"x"), real + u"y"}) {
-      const std::unique_ptr<rio_file> file(both->create_file(name, true, nullptr));
-      ASSERT_TRUE(file);
-      WriteExact(*file, kInA.data(), kInA.size());
-      EXPECT_EQ(ReadAll(both->open_file(name, true)), kInA);
-    }
-  }
 }
 
 TEST(ListUnionDir, DoesWithoutAFolderThatIsMissing) {

@@ -294,12 +294,14 @@ TEST_F(WinntDir, MakesAndRemovesFoldersAndLinks) {
     EXPECT_EQ(Read(fs::path(link) / "file"), "kept");
   }
   fs::create_directories(root_ / "full/content");
-  for (std::u16string_view taken : {u"full", u"twin", u"new"}) {
+  for (std::u16string_view taken : {u"full", u"twin"}) {
     folder_->create_junction(taken, u"full");
     EXPECT_EQ(TakeCode(*folder_), file_errors::kAlreadyExists.code);
   }
-  EXPECT_EQ(Read("new/file"), "kept");
   EXPECT_TRUE(fs::exists(root_ / "full/content"));
+  folder_->create_junction(u"new", u"full");
+  EXPECT_FALSE(folder_->has_error());
+  EXPECT_TRUE(fs::exists(root_ / "new/content"));
 
   folder_->delete_file(u"folder");
   EXPECT_EQ(TakeCode(*folder_), file_errors::kAccessDenied.code);
@@ -440,9 +442,10 @@ TEST_F(WinntDir, KnowsTheCurrentFolderOfAnyLength) {
       {
         fs::current_path(deep);
         fs::remove(deep);
-        const auto current = OpenCurrentDirectory();
-        const bool failed = current->has_error();
-        exit(failed && !current->open_file(u"relative", true) ? 0 : 1);
+        const auto nowhere = OpenCurrentDirectory();
+        const bool failed = nowhere->has_error() && !nowhere->open_file(u"relative", true);
+        fs::current_path(root_);
+        exit(failed && *OpenCurrentDirectory()->path() == FolderPath(root_) ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
 }

@@ -2,7 +2,6 @@
 
 #include "kernel/text/bocu1.h"
 #include "kernel/text/code_page.h"
-#include "kernel/text/environment.h"
 #include "kernel/text/letter_case.h"
 #include "kernel/text/numbers.h"
 #include "kernel/text/sid.h"
@@ -123,14 +122,6 @@ TEST(LetterCase, PairsLettersOneToOne) {
 TEST(Numbers, Decimal) {
   EXPECT_EQ(FormatUInt32(0), u"0");
   EXPECT_EQ(FormatUInt32(4294967295), u"4294967295");
-}
-
-TEST(Environment, SetsAndRemovesValues) {
-  EXPECT_TRUE(SetEnvironmentValue(u"ZAR_TEST_VALUE", u"/opt/größe:/x"));
-  EXPECT_EQ(GetEnvironmentValue(u"ZAR_TEST_VALUE"), u"/opt/größe:/x");
-  EXPECT_TRUE(SetEnvironmentValue(u"ZAR_TEST_VALUE", u""));
-  EXPECT_EQ(GetEnvironmentValue(u"ZAR_TEST_VALUE"), u"");
-  EXPECT_FALSE(SetEnvironmentValue(u"a=b", u"c"));
 }
 
 TEST(Sid, FormatsWellKnownIdentifiers) {

@@ -157,4 +157,36 @@ TEST(Archives, AreFoundFromTheCurrentFolderOn) {
   }
 }
 
+// A usual ext4 has features that the library refuses to repair.
+TEST(Archives, HoldPartitionsThatNobodyUnderstands) {
+  Backup backup;
+  ASSERT_TRUE(backup.Run("truncate -s 8M part && mke2fs -q -t ext4 -O metadata_csum part"));
+  for (const char* options : {"", "--volumes 3"}) {
+    ASSERT_TRUE(backup.Pack(std::string("--sector-by-sector ") + options, "part"));
+    std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+    ASSERT_EQ(backup.Prepare(items), 0u) << options;
+    prepared_partition::Save(
+        prepared_partition::Open(backup.Path("archive"), backup.Path("mount"), "backup.zar"), {},
+        items[0].value, backup.Path("read"));
+    EXPECT_TRUE(backup.Run("cmp read part && rm archive/* mount/*")) << backup.output();
+  }
+}
+
+TEST(Archives, MayBeCalledWhatLinuxAllows) {
+  Backup backup;
+  ASSERT_TRUE(backup.Run("truncate -s 1M part && mkfs.fat part && echo other >other"));
+  ASSERT_TRUE(backup.Pack("", "part"));
+  ASSERT_TRUE(backup.Run("mv archive/backup.zar archive/x. && ln -s ../other mount/x..2.mount"));
+  std::string root;  // and more than enough steps up to it
+  for (int i = 0; i < 50; ++i) root += "../";
+  for (const std::string& start : {"/.." + backup.Path(""), root + backup.Path("")}) {
+    backup.archive_names = {start + "archive/x."};
+    std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+    EXPECT_EQ(backup.Prepare(items), 0u) << start;
+    EXPECT_TRUE(
+        backup.Run("[ ! -L mount/x..2.mount ] && [ -s mount/x..2.mount ] && rm mount/* &&"
+                   "[ $(cat other) = other ]"));
+  }
+}
+
 }  // namespace

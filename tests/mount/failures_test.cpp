@@ -39,6 +39,8 @@ const Failure kFailures[] = {
      [](Backup& backup, MountItem&) { backup.archive_names = {backup.Path("part")}; }},
     {"MissingMountFolder", 2,
      [](Backup& backup, MountItem&) { backup.mount_folder = backup.Path("gone"); }},
+    {"MountFolderThatIsAFile", 267,
+     [](Backup& backup, MountItem&) { backup.mount_folder = backup.Path("part"); }},
     {"NoMountFolder", 31, [](Backup& backup, MountItem&) { backup.mount_folder.clear(); }},
     {"Disk", 31, [](Backup&, MountItem& item) { item.value = Backup::kDisk; }},
     {"NoItem", 31, [](Backup&, MountItem& item) { item.value = 99; }},

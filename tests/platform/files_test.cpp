@@ -47,6 +47,23 @@ int InAnotherProcess(Body body) {
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
+// As when a host starts a program: until that runs, the new process has copies of all descriptors.
+TEST_F(FilesTest, AClosedFileIsFreeAlsoWhileAnotherProcessHasACopy) {
+  FileHandle file = Open("x", kReadWrite, 0);
+  ASSERT_TRUE(LockFileEx(*file, 5, 1, true, false));
+  const pid_t copy = fork();
+  if (copy == 0) {
+    pause();
+    _exit(0);
+  }
+  file.reset();
+  file = Open("x", kReadWrite, 0);
+  EXPECT_EQ(ErrorOf(file), 0u);
+  EXPECT_TRUE(file && LockFileEx(*file, 5, 1, true, false));
+  kill(copy, SIGKILL);
+  waitpid(copy, nullptr, 0);
+}
+
 TEST_F(FilesTest, DispositionsTreatExistingAndMissingFiles) {
   struct {
     Disposition disposition;

@@ -90,6 +90,13 @@ TEST(PathsTest, EveryLinuxNameSurvivesTheWayThereAndBack) {
   }
 }
 
+// A side file's or volume's name begins with that of the archive.
+TEST(PathsTest, AVeiledEndMayBecomeTheMiddle) {
+  EXPECT_EQ(ToLinux(NameFromLinux("x.") + u".2.mount"), "x..2.mount");
+  EXPECT_EQ(ToLinux(NameFromLinux("x ") + u"2"), "x 2");
+  EXPECT_EQ(ToLinux(NameFromLinux(".") + u"2"), ".2");
+}
+
 TEST(PathsTest, NoNameLeadsToAnotherFolder) {
   for (const std::u16string& name : std::initializer_list<std::u16string>{
            u"\uf02e", u".\uf02e", u"\uf02e\uf02e", u"\uf02e.", u"a\uf02fb", u"\uf000",

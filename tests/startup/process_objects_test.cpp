@@ -23,6 +23,7 @@ class ProcessObjectsTest : public testing::Test {
   ~ProcessObjectsTest() override {
     setenv("PATH", path_.c_str(), 1);
     unsetenv("ZAR_REGISTRY");
+    MessageTable::Clear();
   }
 
   void SetRegistry(const std::string& text) {
@@ -40,17 +41,14 @@ class ProcessObjectsTest : public testing::Test {
 TEST_F(ProcessObjectsTest, LoadTheDataFilesOfTheBuild) {
   SetRegistry("[Software\\Vantrel\\GlobalComponents]\nlibtovrel.so = /global/libtovrel.so\n");
   setenv("PATH", "/global/more", 1);
-  {
-    const ProcessObjects objects(Path(kLibrary));
-    EXPECT_STREQ(getenv("PATH"), "/global/more:/global");
-    EXPECT_EQ(MessageTable::Text(21), u"Success");
-    const CodedMessage used[] = {file_errors::kAccessDenied, file_errors::kWriteFailed,
-                                 resizer_errors::kBadBlocks, resizer_errors::kWriteFailed,
-                                 snapshot_errors::kExtOptimization};
-    for (const CodedMessage& message : used) EXPECT_NE(MessageTable::Text(message.index), u"");
-    EXPECT_EQ(Common::Error(Here(), file_errors::kDiskFull).Describe(), u"The disk is full.");
-  }
-  EXPECT_EQ(MessageTable::Text(21), u"");
+  const ProcessObjects objects(Path(kLibrary));
+  EXPECT_STREQ(getenv("PATH"), "/global/more:/global");
+  EXPECT_EQ(MessageTable::Text(21), u"Success");
+  const CodedMessage used[] = {file_errors::kAccessDenied, file_errors::kWriteFailed,
+                               resizer_errors::kBadBlocks, resizer_errors::kWriteFailed,
+                               snapshot_errors::kExtOptimization};
+  for (const CodedMessage& message : used) EXPECT_NE(MessageTable::Text(message.index), u"");
+  EXPECT_EQ(Common::Error(Here(), file_errors::kDiskFull).Describe(), u"The disk is full.");
 }
 
 TEST_F(ProcessObjectsTest, WorkWithoutDataFiles) {

@@ -9,12 +9,6 @@ i_dir::iterator* InUnion(const UnionMember& member, i_dir::iterator* found) {
   return entry ? new list_union_dir_iter(member, std::move(entry)) : nullptr;
 }
 
-// 0 when the file is not there or the folder knows no ids.
-uint64_t FileId(i_dir& folder, std::u16string_view name) {
-  const std::unique_ptr<i_dir::iterator> entry(folder.find(name));
-  return entry ? entry->file_id() : 0;
-}
-
 }  // namespace
 
 list_union_dir::list_union_dir(std::shared_ptr<const dir_list> members,
@@ -269,36 +263,20 @@ int32_t list_union_dir::compare_names(const file_identifier* a, const file_ident
 
 rio_file* list_union_dir::create_file(std::u16string_view name, bool share,
                                       security_source* security) {
-  std::unique_ptr<rio_file> file(
-      first()->create_file(name, share, security ? security : file_security_));
+  rio_file* file = first()->create_file(name, share, security ? security : file_security_);
   set_error(first()->take_error());
-  if (file) DeleteOlder(name);
-  return file.release();
-}
-
-// Best effort: a file that stays is hidden by the new one. The new one must never go, though
-// members may be one and the same folder by different paths, and a whole path leads all to one
-// place.
-void list_union_dir::DeleteOlder(std::u16string_view name) {
-  std::u16string_view entry = name;
-  const std::unique_ptr<rio_dir> created_in(first()->open_parent(entry));
-  if (!created_in) return;
-  const uint64_t created_id = FileId(*created_in, entry);
-  for (UnionMember member = first().Next(); !member.IsPastEnd(); member = member.Next()) {
-    entry = name;
-    const std::unique_ptr<rio_dir> folder(member->open_parent(entry));
-    if (!folder || folder->compare(created_in.get()) == relation::same) continue;
-    if (created_id != 0 && FileId(*folder, entry) == created_id) continue;
-    folder->delete_file(entry);
-  }
+  return file;
 }
 
 void list_union_dir::delete_file(std::u16string_view name) {
   std::u16string_view entry = name;
-  const std::unique_ptr<rio_dir> parent(open_parent(entry));
-  if (!parent) return;
-  // A path that leads to a member means the file of that name in all of them.
-  if (compare(parent.get()) != relation::same) entry = name;
+  const bool is_path = std::ranges::any_of(name, [&](char16_t c) { return is_separator(c); });
+  if (is_path) {
+    const std::unique_ptr<rio_dir> parent(open_parent(entry));
+    if (!parent) return;
+    // A path that leads to a member means the file of that name in all of them.
+    if (compare(parent.get()) != relation::same) entry = name;
+  }
 
   bool deleted = false;
   Common::Error refusal;

@@ -3,7 +3,7 @@
 // An entry of an earlier member hides one of the same name in a later member. The next member is
 // asked only when an entry does not exist in this one; any other failure is the answer, so that an
 // older copy never stands in for a file that cannot be read. New files and folders are made in the
-// first member. Nothing moves from one member to another.
+// first member, and hide what has their name in others. Nothing moves from one member to another.
 #pragma once
 
 #include <memory>
@@ -34,7 +34,6 @@ class list_union_dir : public rio_dir {
   rio_file* open_rw(iterator* entry, bool share) override;
   rio_file* open_rw(std::u16string_view name, bool share) override;
 
-  // Files of that name in other members go once the new file exists.
   rio_file* create_file(std::u16string_view name, bool share, security_source* security) override;
 
   // A folder that is a member comes back as a union of all members.
@@ -95,7 +94,6 @@ class list_union_dir : public rio_dir {
   rio_dir* OpenExisting(Request request);
 
   rio_dir* AsUnion(rio_dir* found);
-  void DeleteOlder(std::u16string_view name);
 
   const std::shared_ptr<const dir_list> members_;
   security_source* const file_security_;

@@ -2,7 +2,7 @@
 //
 // It holds a path and nothing else: the folder need not exist until an operation touches the disk.
 // Names are taken as JoinPath takes them, so they may lead to any other folder. What a host names
-// must have come through platform::PathFromHost.
+// must have come through HostPath.
 //
 // Linux knows no security attributes, short names, alternate streams, system encryption or actions
 // at the next start: whatever needs one of them answers "not supported".
@@ -60,7 +60,7 @@ class winnt_dir : public rio_dir, public nocache_dir {
   void delete_file(std::u16string_view name) override;  // refused while the file is open
   void move(std::u16string_view from, std::u16string_view to) override;
   void hard_link(std::u16string_view new_name, std::u16string_view existing) override;
-  // Makes a link to a folder. An empty folder of that name becomes the link.
+  // Makes a link to a folder. An empty folder or another such link of that name becomes the link.
   void create_junction(std::u16string_view name, std::u16string_view target) override;
   void create_dir(std::u16string_view name, security_source* security) override;
   void remove_dir(std::u16string_view name) override;
@@ -108,6 +108,6 @@ class winnt_dir : public rio_dir, public nocache_dir {
   FolderWatch watch_;
 };
 
-// The folder in which the process was when this was first asked. When that cannot be told, the
-// error is recorded on the folder and only absolute names lead anywhere.
+// The folder in which the process was when this was first asked with success. While it cannot be
+// told, the error is recorded on the folder and only absolute names lead anywhere.
 std::unique_ptr<winnt_dir> OpenCurrentDirectory();

@@ -9,11 +9,17 @@
 
 namespace {
 
-// Puts a link in the place of an empty folder. Whatever else stands there stays.
-bool ReplaceEmptyFolder(const std::u16string& path, const std::u16string& target) {
+// Puts a link in the place of an empty folder or of another link to a folder. Whatever else stands
+// there stays.
+bool ReplaceFolder(const std::u16string& path, const std::u16string& target) {
+  constexpr uint32_t kLinkToFolder =
+      platform::FILE_ATTRIBUTE_REPARSE_POINT | platform::FILE_ATTRIBUTE_DIRECTORY;
   platform::DirectoryEntry entry;
-  const bool is_link = platform::QueryEntry(path, entry) &&
-                       entry.attributes & platform::FILE_ATTRIBUTE_REPARSE_POINT;
+  const bool found = platform::QueryEntry(path, entry);
+  if (found && (entry.attributes & kLinkToFolder) == kLinkToFolder) {
+    return platform::ReplaceSymbolicLinkW(path, target);
+  }
+  const bool is_link = entry.attributes & platform::FILE_ATTRIBUTE_REPARSE_POINT;
   if (is_link || !platform::RemoveDirectoryW(path)) {
     platform::SetLastError(platform::ERROR_ALREADY_EXISTS);
     return false;
@@ -63,7 +69,7 @@ void winnt_dir::create_junction(std::u16string_view name, std::u16string_view ta
 
   bool done = platform::CreateSymbolicLinkW(path, target);
   if (!done && platform::GetLastError() == platform::ERROR_ALREADY_EXISTS) {
-    done = ReplaceEmptyFolder(path, target);
+    done = ReplaceFolder(path, target);
   }
   Record(done, Here(), "FSCTL_SET_REPARSE_POINT", path, file_errors::kCreateFailed);
 }

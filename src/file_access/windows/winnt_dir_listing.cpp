@@ -1,6 +1,7 @@
 // How a folder of the operating system finds its entries and follows links.
 #include "file_access/windows/drive_iterators.h"
 #include "file_access/windows/entry_iterator.h"
+#include "file_access/windows/host_path.h"
 #include "file_access/windows/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "kernel/text/letter_case.h"
@@ -35,7 +36,7 @@ std::u16string FollowLink(std::u16string_view path) {
   path.remove_suffix(1);
   platform::LinkTarget target;
   if (!platform::ReadLink(path, target)) return {};
-  return JoinPath(parent, target.text).value_or(u"");
+  return JoinPath(u"", StayBelowRoot((target.relative ? parent : u"") + target.text)).value_or(u"");
 }
 
 }  // namespace

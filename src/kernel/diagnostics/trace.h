@@ -20,6 +20,8 @@ struct TraceLocation {
 
 class TraceRedirector {
  public:
+  static constexpr uint32_t kErrorLevel = 0;
+
   static constexpr uint32_t kStandardError = 1;
   static constexpr uint32_t kStandardOutput = 2;
 

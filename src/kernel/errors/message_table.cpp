@@ -1,37 +1,32 @@
 #include "kernel/errors/message_table.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
-#include <utility>
 
 namespace {
 
-struct LoadedTexts {
-  std::vector<char16_t> pool;
-  std::vector<uint32_t> offsets;
-};
-
-LoadedTexts& Loaded() {
-  static LoadedTexts texts;
-  return texts;
-}
+// Nothing here is ever destroyed: other threads may still raise errors while the process ends.
+constinit std::array<char16_t, MessageTable::kPoolSize> pool{};
+constinit std::array<uint16_t, MessageTable::kEntryCount> starts{};
+constinit size_t count = 0;
 
 }  // namespace
 
-void MessageTable::Fill(std::vector<char16_t> pool, std::vector<uint32_t> offsets) {
-  Loaded() = {std::move(pool), std::move(offsets)};
+void MessageTable::Fill(const std::vector<char16_t>& texts, const std::vector<uint32_t>& offsets) {
+  std::ranges::copy(texts, pool.begin());
+  std::ranges::copy(offsets, starts.begin());
+  count = offsets.size();
 }
 
-void MessageTable::Clear() { Loaded() = {}; }
+void MessageTable::Clear() { count = 0; }
 
 std::u16string_view MessageTable::Text(size_t index) {
-  const LoadedTexts& texts = Loaded();
-  if (index >= texts.offsets.size()) return {};
-  return texts.pool.data() + texts.offsets[index];
+  return index < count ? std::u16string_view(pool.data() + starts[index]) : std::u16string_view();
 }
 
 bool MessageTable::Holds(std::u16string_view text) {
-  const std::vector<char16_t>& pool = Loaded().pool;
   const std::less_equal<const char16_t*> not_after;
-  return !pool.empty() && not_after(pool.data(), text.data()) &&
+  return not_after(pool.data(), text.data()) &&
          not_after(text.data() + text.size(), pool.data() + pool.size());
 }

@@ -12,11 +12,12 @@
 class MessageTable {
  public:
   static constexpr size_t kEntryCount = 1501;
+  static constexpr size_t kPoolSize = 0x8000;  // units; the texts take a tenth of them
 
-  // Takes texts over: `offsets[i]` is where message i starts in `pool`, in units. Every offset must
-  // lie in the pool and the pool must end with a NUL. Errors refer to the pool's texts, so it may
-  // be replaced only while no error is alive.
-  static void Fill(std::vector<char16_t> pool, std::vector<uint32_t> offsets);
+  // Copies texts: `offsets[i]` is where message i starts in `texts`, in units. At most kEntryCount
+  // and kPoolSize; every offset must lie in the texts, which must end with a NUL. Errors refer to
+  // what is kept here, so it may be replaced only while no error is alive.
+  static void Fill(const std::vector<char16_t>& texts, const std::vector<uint32_t>& offsets);
   static void Clear();
 
   // The text of a message; one without data when none is loaded.

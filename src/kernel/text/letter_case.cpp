@@ -1,6 +1,8 @@
 #include "kernel/text/letter_case.h"
 
 #include <array>
+#include <numeric>
+#include <span>
 
 #include "platform/letter_case.h"
 
@@ -8,11 +10,12 @@ namespace {
 
 using CaseTable = std::array<char16_t, 0x10000>;
 
-template <char16_t (*Map)(char16_t)>
+template <void (*Map)(std::span<char16_t>)>
 const CaseTable& TableOf() {
   static const CaseTable table = [] {
     CaseTable mapped;
-    for (size_t unit = 0; unit < mapped.size(); ++unit) mapped[unit] = Map(unit);
+    std::iota(mapped.begin(), mapped.end(), char16_t{0});
+    Map(mapped);
     return mapped;
   }();
   return table;
@@ -24,5 +27,5 @@ void MapThrough(const CaseTable& table, std::u16string& text) {
 
 }  // namespace
 
-void ToUpper(std::u16string& text) { MapThrough(TableOf<platform::UpperCase>(), text); }
-void ToLower(std::u16string& text) { MapThrough(TableOf<platform::LowerCase>(), text); }
+void ToUpper(std::u16string& text) { MapThrough(TableOf<platform::ToUpperCase>(), text); }
+void ToLower(std::u16string& text) { MapThrough(TableOf<platform::ToLowerCase>(), text); }
