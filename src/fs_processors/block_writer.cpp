@@ -33,7 +33,7 @@ class BlockWriter::Worker : public JobQueue::Thread {
 
 BlockWriter::BlockWriter(FSProcessor& target, const Fdisk::SimpleDisk* source, size_t buffer_size)
     : target_(target) {
-  const bool at_once = source == target.drive();
+  const bool at_once = source == target.info().drive;
   for (uint32_t i = 0; i < (at_once ? 1 : kBuffers); ++i) buffers_.emplace_back(buffer_size);
   if (!at_once) {
     queue_ = std::make_unique<StandaloneJobQueue>(std::make_unique<Worker>(target), kBuffers);

@@ -1,6 +1,6 @@
 // Writes to a partition in the background while its caller reads on.
 //
-//   BlockWriter writer(target, source.drive(), buffer_size);
+//   BlockWriter writer(target, source.info().drive, buffer_size);
 //   while (...) {
 //     std::span<uint8_t> buffer = writer.NextBuffer();
 //     ...                                  // fill it

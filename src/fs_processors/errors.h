@@ -83,6 +83,12 @@ class ResizeRequired : public ResizeImpossible {
   using ResizeImpossible::ResizeImpossible;
 };
 
+// An NTFS target cannot be reached by moving clusters; copying all files anew can.
+class FullCopyingRequired : public ResizeImpossible {
+ public:
+  using ResizeImpossible::ResizeImpossible;
+};
+
 using ::ThrowInternalError;
 
 // The error behind a number that an archive holds; 0 gives the empty error.

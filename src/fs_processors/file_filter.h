@@ -5,25 +5,38 @@
 #include <string_view>
 
 #include "file_access/folders.h"
+#include "fs_formats/bitmap.h"
 
-// An entry of a partition's file system, with what folders tell of their entries.
+// An entry of a partition's file system, with what folders tell of their entries. The texts and
+// values that no file system here has keep the defaults of i_dir::iterator.
 class BackupFileInfo : public i_dir::iterator {
  public:
-  virtual uint64_t GetEntryNumber() = 0;  // inode, file record or directory entry
-  virtual std::u16string_view GetEntryPath() = 0;
+  // The number that the caller of the traversal gave for all entries, not the file's own.
+  virtual uint64_t GetEntryNumber() = 0;
+  virtual std::u16string_view GetEntryPath() = 0;  // from the root, parted by '/'
+
+  // A traversal moves on by itself, and entries are named by their paths.
+  void next() override {}
+  file_identifier* identifier() override { return nullptr; }
 };
 
 class FileFilter {
  public:
   enum class Verdict : int32_t {
-    kKeepClosed = 0,  // keep the entry; do not look into it
-    kKeep = 1,        // keep it and visit what it holds
-    kKeepPartly = 2,  // the same
-    kSkip = 3,
-    kKeepUnlessExcluded = 4,  // as kKeep, but skip an entry that is left out already
-    kStop = -1,               // end the traversal as cancelled
+    kKeepOnlyEntry = 0,   // keep it, but nothing of what it holds
+    kKeep = 1,            // keep it, and ask for each entry that it holds
+    kKeepWhole = 2,       // keep it with everything below, without asking
+    kLeaveOut = 3,        // with everything below
+    kKeepIfNotEmpty = 4,  // leave it out unless something below it is kept (ext: as kKeep)
   };
 
   virtual ~FileFilter() = default;
+  // Any other number ends the traversal as cancelled.
   virtual Verdict Filter(BackupFileInfo& entry) = 0;
 };
+
+// Selections of files have a bit for each file record (FAT: cluster). What lies behind their end is
+// not kept.
+inline bool IsKept(const Bitmap& kept, uint64_t record) {
+  return record < kept.count() && kept.Test(record);
+}

@@ -28,17 +28,24 @@
 namespace resizer {
 
 // What an incremental backup hands to GetIncrementalHash: the state that the backup before left
-// behind, and where the new one goes. Digests are 16 bytes each.
+// behind, which the new one replaces. Digests are 16 bytes each; an array whose length does not fit
+// the file records counts as none.
 struct IncrementalHash {
-  std::vector<uint8_t> digests;  // in: of the backup before; out: the new ones
-  Bitmap previous_hashed;        // the records that `digests` describes
-  Bitmap unchanged_blocks;       // out
+  std::vector<uint8_t> digests;
+  Bitmap previous_hashed;   // the file records that `digests` describes
+  Bitmap unchanged_blocks;  // out: blocks of files whose digest is still the same
 };
 
 // What GetIncrementalHash finds on its way.
 struct MetadataBitmaps {
   Bitmap metadata;      // blocks of the file system's own structures
   Bitmap chunk_starts;  // blocks where a chunk of data begins
+};
+
+struct AnalysisOptions {
+  bool quick = false;         // only what the allocation maps tell, where the kind has such a form
+  bool trust_copies = false;  // copies of a structure are not compared
+  const PartitionInfo* previous = nullptr;  // a valid record, whose figures may be taken over
 };
 
 class FSProcessor {
@@ -54,10 +61,8 @@ class FSProcessor {
   // ErrorInSuperblock: it holds this kind, but damaged.
   virtual void Load() = 0;
 
-  // Builds the map of used blocks and the figures. Bit 0 of `mode` asks for the quick form; bit 1
-  // trusts copies of a structure to be equal. Figures of `previous`, a valid record of this
-  // partition, may be taken over.
-  virtual void Analyze(uint32_t mode, const PartitionInfo* previous);
+  // Builds the map of used blocks and the figures.
+  virtual void Analyze(const AnalysisOptions& options);
   virtual void AnalyzeWithSnapshot();
 
   // For a target: lay it out, then write it, empty or with the source's contents. `source` may be
@@ -73,7 +78,7 @@ class FSProcessor {
   virtual void SetExcludedFiles(const Bitmap& kept);
 
   // Processors add their own figures to the base's.
-  virtual PartitionInfo GetInfo() const;
+  virtual PartitionInfo GetInfo() const;  // complete, to be stored or passed on
   // Refuses figures that contradict each other or reach behind the partition, so that they can be
   // used without a further look. The placement is not taken from `info`.
   virtual void SetPartitionInfo(const PartitionInfo& info);
@@ -97,7 +102,7 @@ class FSProcessor {
 
   // Binds the processor to `info`'s drive, extent and cancel flag. Without a drive (to calculate
   // only) the sector size must be given.
-  void SetPlacement(const PartitionInfo& info, ProgressCallback* progress = nullptr,
+  void SetPlacement(const PartitionPlace& place, ProgressCallback* progress = nullptr,
                     uint64_t* progress_counter = nullptr);
 
   // Positions are sectors from the partition's start. Buffers are aligned to the sector size.
@@ -108,12 +113,16 @@ class FSProcessor {
   void WriteBlockList(std::span<const uint64_t> blocks, const void* buffer);
 
   // From here on nobody can interrupt the processor: for a move onto itself.
-  void ResetCancelFlag() { cancel_ = nullptr; }
+  void ResetCancelFlag() { info_.cancel = nullptr; }
 
-  Fdisk::SimpleDisk* drive() const { return drive_; }
-  uint32_t sector_size() const { return sector_size_; }
-  uint64_t start_sector() const { return start_sector_; }
-  uint64_t file_system_sectors() const { return file_system_sectors_; }
+  // The figures as they stand, for the analyses, walkers and copy passes that fill and use them.
+  PartitionInfo& info() { return info_; }
+  const PartitionInfo& info() const { return info_; }
+
+  // Two partitions without a drive, whose figures alone are calculated, share none.
+  bool SharesDriveWith(const FSProcessor& other) const;
+  bool Overlaps(const FSProcessor& other) const;
+
   uint64_t written_sectors() const { return written_sectors_; }
   Progress& progress() { return progress_; }
 
@@ -129,30 +138,15 @@ class FSProcessor {
   uint64_t CheckSnapshot();  // the next sector that it delivers; kNotFound when none is left
   std::vector<uint64_t> QuerySnapshotHash();
 
-  // Placement.
-  Fdisk::SimpleDisk* drive_ = nullptr;
-  uint32_t sector_size_ = 0;
-  uint64_t start_sector_ = 0;
-  uint64_t extent_sectors_ = 1;
-  uint64_t file_system_sectors_ = 1;  // the bound of every read and write
-  std::array<uint64_t, 4> boot_record_positions_{};
-
-  // Figures, as in PartitionInfo.
-  uint32_t block_size_ = 1;
-  uint64_t block_count_ = 0;
-  uint64_t free_blocks_ = 0;
-  uint64_t bad_blocks_ = 0;
-  uint32_t analysis_flags_ = 0;
-  uint64_t file_count_ = 0;
-  uint64_t directory_count_ = 1;  // the root
-  uint64_t total_file_bytes_ = 0;
-  std::u16string label_;
-  std::array<uint8_t, 16> volume_identifier_{};  // random until known
+  // Where the partition lies and what is known of it. `file_system_sectors` bounds every read and
+  // write.
+  PartitionInfo info_;
 
   uint32_t hash_chunk_size_ = 0;  // blocks; chunk starts are wanted from 2 upward
 
   uint64_t written_sectors_ = 0;
   uint64_t counted_sectors_ = 0;  // that a copy pass expects to write
+  uint64_t skipped_sectors_ = 0;  // of these, those that need not be written after all
   Progress progress_;
 
  private:
@@ -160,8 +154,6 @@ class FSProcessor {
   void TransferBlocks(Fdisk::IoOperation operation, std::span<const uint64_t> blocks,
                       uint8_t* buffer);
   Fdisk::SnapshotVolume& snapshot() const;
-
-  CancelFlag* cancel_ = nullptr;
 };
 
 }  // namespace resizer

@@ -22,7 +22,18 @@ namespace resizer {
 class ProgressCallback;
 }
 
-struct PartitionInfo {
+// Where a partition lies.
+struct PartitionPlace {
+  Fdisk::SimpleDisk* drive = nullptr;  // not owned; null when only figures are calculated
+  uint32_t sector_size = 0;            // bytes
+  uint64_t start_sector = 0;           // on the drive
+  uint64_t sector_count = 0;
+  // Further copies of the boot sector, as sectors of the drive; 0 for none.
+  std::array<uint64_t, 4> boot_record_positions{};
+  CancelFlag* cancel = nullptr;  // not owned; null for none
+};
+
+struct PartitionInfo : PartitionPlace {
   // Findings of an analysis (analysis_flags).
   static constexpr uint32_t kNeedsRepair = 0x01;
   static constexpr uint32_t kFatCopiesDiffer = 0x02;
@@ -35,15 +46,6 @@ struct PartitionInfo {
   // Features (feature_flags) of the kinds that have no meaning of their own for these bits.
   static constexpr uint32_t kFat12 = 0x001;       // of FAT
   static constexpr uint32_t kReiserFs35 = 0x200;  // of ReiserFS: format 3.5, not 3.6
-
-  // Where it lies.
-  Fdisk::SimpleDisk* drive = nullptr;  // not owned
-  uint32_t sector_size = 0;            // bytes
-  uint64_t start_sector = 0;           // on the drive
-  uint64_t sector_count = 0;
-  // Further copies of the boot sector, as sectors of the drive; 0 for none.
-  std::array<uint64_t, 4> boot_record_positions{};
-  CancelFlag* cancel = nullptr;  // not owned; null for none
 
   // What it holds.
   FileSystemKind kind = FileSystemKind::kNone;

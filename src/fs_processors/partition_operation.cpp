@@ -9,9 +9,6 @@ namespace {
 
 using Processor = std::unique_ptr<FSProcessor>;
 
-// Of FSProcessor::Analyze: everything but a comparison of the FAT's copies.
-constexpr uint32_t kAnalysisMode = 2;
-
 Processor OpenSource(const PartitionInfo& info, const Bitmap* kept) {
   if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
   Processor processor = DetectProcessor(info);
@@ -31,8 +28,13 @@ FileSystemKind KindToOpen(const PartitionInfo& info, const ResizeParameters& par
   return parameters.kind == FileSystemKind::kNone ? FileSystemKind::kNone : info.kind;
 }
 
-bool HasFiguresFor(const PartitionInfo& info, const FSProcessor& processor) {
-  return info.valid && info.kind == processor.GetKind();
+// The record itself when its figures are those of what the processor found.
+const PartitionInfo* FiguresFor(const PartitionInfo& info, const FSProcessor& processor) {
+  return info.valid && info.kind == processor.GetKind() ? &info : nullptr;
+}
+
+void Analyze(FSProcessor& processor, const PartitionInfo* previous) {
+  processor.Analyze({.trust_copies = true, .previous = previous});
 }
 
 Processor PlaceTarget(const PartitionInfo& target, CancelFlag* cancel,
@@ -44,11 +46,6 @@ Processor PlaceTarget(const PartitionInfo& target, CancelFlag* cancel,
   Processor processor = CreateProcessor(parameters.kind);
   processor->SetPlacement(place, parameters.progress, parameters.progress_counter);
   return processor;
-}
-
-bool Overlap(const FSProcessor& a, const FSProcessor& b) {
-  return a.drive() == b.drive() && a.start_sector() < b.start_sector() + b.file_system_sectors() &&
-         b.start_sector() < a.start_sector() + a.file_system_sectors();
 }
 
 // Runs `write`; tells `modified`, which may be null, when it fails halfway.
@@ -83,9 +80,9 @@ void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParamet
 void AnalyzePartition(PartitionInfo& info, const Bitmap* kept) {
   ConvertExceptions([&] {
     const Processor processor = OpenSource(info, kept);
-    const bool has_figures = HasFiguresFor(info, *processor);
-    if (!has_figures) info = processor->GetInfo();
-    processor->Analyze(kAnalysisMode, has_figures ? &info : nullptr);
+    const PartitionInfo* previous = FiguresFor(info, *processor);
+    if (!previous) info = processor->GetInfo();
+    Analyze(*processor, previous);
     info = processor->GetInfo();
     info.valid = true;
   });
@@ -123,11 +120,11 @@ void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
   ConvertExceptions([&] {
     const bool raw = parameters.kind == FileSystemKind::kNone;
     const Processor from = raw ? OpenRawSource(source, kept) : OpenSource(source, kept);
-    from->Analyze(kAnalysisMode, HasFiguresFor(source, *from) ? &source : nullptr);
+    Analyze(*from, FiguresFor(source, *from));
 
     const Processor to = PlaceTarget(target, source.cancel, parameters);
     to->CalculateParameters(parameters, from.get());
-    const bool overlap = Overlap(*from, *to);
+    const bool overlap = to->Overlaps(*from);
     if (overlap) {  // half a move would leave neither the old partition nor the new one
       from->ResetCancelFlag();
       to->ResetCancelFlag();
@@ -157,17 +154,18 @@ void CalculateTargetParameters(PartitionInfo& target, const PartitionInfo& sourc
   });
 }
 
-void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter& filter,
+void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter* filter,
                        const BackupOptions& options, BackupData& data) {
   ConvertExceptions([&] {
     PartitionInfoFromSnapshotDrive(info, &volume);
-    const Processor processor = OpenSource(info, nullptr);
+    const Processor processor =
+        OpenSource(info, data.kept_files.count() != 0 ? &data.kept_files : nullptr);
     processor->SetExcludePagefiles(options.exclude_page_files);
     processor->SetHashChunkSize(options.hash_chunk_size);
-    processor->TraverseFiles(filter, options.entry_number, true);
+    if (filter) processor->TraverseFiles(*filter, options.entry_number, true);
     processor->GetIncrementalHash(data.hash);
     data.bitmaps = processor->TakeMetadataBitmaps();
-    data.kept_files = processor->TakeExclusions();
+    if (filter) data.kept_files = processor->TakeExclusions();
     info = processor->GetInfo();
     data.used_blocks = processor->GetUsedBlocks();
     data.region_boundaries = processor->GetRegionBoundaries();

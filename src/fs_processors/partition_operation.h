@@ -57,11 +57,14 @@ struct BackupOptions {
 struct BackupData {
   IncrementalHash hash;  // in part filled by the caller
   MetadataBitmaps bitmaps;
+  // In: the files that the partition holds, when it is one that was stored without some of its
+  // files; else empty. Out, with a filter: those that the filter kept.
   Bitmap kept_files;
   Bitmap used_blocks;
   NumberArray region_boundaries;
 };
-void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter& filter,
+// `filter` may be null: all files are kept then.
+void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileFilter* filter,
                        const BackupOptions& options, BackupData& data);
 
 }  // namespace resizer

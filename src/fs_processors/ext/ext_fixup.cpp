@@ -19,7 +19,7 @@ void ExtProcessor::FixupInPlace(const ResizeParameters&) {
 }
 
 void ExtProcessor::ReadBlocks(uint64_t first, uint64_t count, void* buffer) {
-  ReadSectors(first * block_size_, count * block_size_, buffer);
+  ReadSectors(first * info_.block_size, count * info_.block_size, buffer);
 }
 
 void ExtProcessor::LoadGroupDescriptors() {
@@ -54,8 +54,8 @@ void ExtProcessor::WriteGroupHead(uint32_t group, std::span<uint8_t> buffer) {
     next += geometry_.block_size;
   }
   std::ranges::copy(descriptors_.In(head), next);
-  WriteSectors(geometry_.GroupStart(group) * block_size_, uint64_t{head.BlockCount()} * block_size_,
-               buffer.data());
+  WriteSectors(geometry_.GroupStart(group) * info_.block_size,
+               uint64_t{head.BlockCount()} * info_.block_size, buffer.data());
 }
 
 }  // namespace resizer

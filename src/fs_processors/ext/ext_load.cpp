@@ -13,12 +13,12 @@ namespace resizer {
 namespace superblock = ext::superblock;
 
 void ExtProcessor::Load() {
-  file_system_sectors_ = extent_sectors_;
+  info_.file_system_sectors = info_.sector_count;
   ReadSuperblock();
   const ExtKind& kind = CheckKind();
   CheckGeometry(kind);
   CheckJournal();
-  if (geometry_.block_count > extent_sectors_ / (geometry_.block_size / sector_size_)) {
+  if (geometry_.block_count > info_.sector_count / (geometry_.block_size / info_.sector_size)) {
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
   CheckVersion();
@@ -28,9 +28,9 @@ void ExtProcessor::Load() {
 
 void ExtProcessor::ReadSuperblock() {
   constexpr uint64_t kEnd = ext::Superblock::kPosition + ext::Superblock::kSize;
-  const uint64_t count = (kEnd - 1) / sector_size_ + 1;
-  if (count > extent_sectors_) throw InvalidFileSystem(Here());
-  AlignedBuffer sectors(count * sector_size_);
+  const uint64_t count = (kEnd - 1) / info_.sector_size + 1;
+  if (count > info_.sector_count) throw InvalidFileSystem(Here());
+  AlignedBuffer sectors(count * info_.sector_size);
   ReadSectors(0, count, sectors.data());
   std::copy_n(sectors.data(), boot_block_.size(), boot_block_.begin());
   std::copy_n(sectors.data() + ext::Superblock::kPosition, ext::Superblock::kSize,
@@ -55,7 +55,8 @@ void ExtProcessor::CheckGeometry(const ExtKind& kind) {
   const std::optional<ext::Geometry> geometry = ext::ReadGeometry(superblock_);
   if (!geometry || geometry->block_size > kind.largest_block_size ||
       geometry->blocks_per_group > kind.largest_group ||
-      geometry->inodes_per_group > kind.largest_group || geometry->block_size % sector_size_ != 0) {
+      geometry->inodes_per_group > kind.largest_group ||
+      geometry->block_size % info_.sector_size != 0) {
     throw InvalidFileSystem(Here());
   }
   // A group has room for all that it may have to hold, and for some data.
@@ -98,23 +99,24 @@ void ExtProcessor::CheckFreeCounts() const {
 }
 
 void ExtProcessor::TakeFigures() {
-  block_size_ = geometry_.block_size / sector_size_;
-  block_count_ = geometry_.block_count;
-  free_blocks_ = superblock_.Get(superblock::kFreeBlocks);
-  file_system_sectors_ = block_count_ * block_size_;
-  label_ = Utf8ToWideLabel(superblock_.VolumeName());
-  std::ranges::copy(superblock_.Identifier(), volume_identifier_.begin());
+  info_.block_size = geometry_.block_size / info_.sector_size;
+  info_.block_count = geometry_.block_count;
+  info_.free_blocks = superblock_.Get(superblock::kFreeBlocks);
+  info_.file_system_sectors = info_.block_count * info_.block_size;
+  info_.label = Utf8ToWideLabel(superblock_.VolumeName());
+  std::ranges::copy(superblock_.Identifier(), info_.volume_identifier.begin());
 
-  feature_flags_ = GetExtFeatureFlags(superblock_);
-  inode_size_ = geometry_.inode_size;
-  inode_count_ = geometry_.InodeCount();
-  free_inodes_ = superblock_.Get(superblock::kFreeInodes);
-  bytes_per_inode_ = static_cast<uint32_t>(std::min<uint64_t>(
+  info_.feature_flags = GetExtFeatureFlags(superblock_);
+  info_.record_size = geometry_.inode_size;
+  info_.record_count = geometry_.InodeCount();
+  info_.free_records = superblock_.Get(superblock::kFreeInodes);
+  info_.bytes_per_inode = static_cast<uint32_t>(std::min<uint64_t>(
       uint64_t{geometry_.blocks_per_group} * geometry_.block_size / geometry_.inodes_per_group,
       std::numeric_limits<uint32_t>::max()));
   // The free blocks are only about right while the file system is in use.
-  const uint64_t not_data = std::min(free_blocks_ + geometry_.CountFixedMetadata(), block_count_);
-  figures_.used_data_blocks = block_count_ - not_data;
+  const uint64_t not_data =
+      std::min(info_.free_blocks + geometry_.CountFixedMetadata(), info_.block_count);
+  info_.ext.used_data_blocks = info_.block_count - not_data;
 }
 
 }  // namespace resizer

@@ -20,9 +20,6 @@ class ExtProcessor : public FSProcessor {
   // it is, to be replayed at the next mount.
   void FixupInPlace(const ResizeParameters& parameters) override;
 
-  PartitionInfo GetInfo() const override;
-  void SetPartitionInfo(const PartitionInfo& info) override;
-
   // UnfinishedTransactions when a journal waits to be replayed: it might bring the old label back.
   void SetVolumeLabel(const ResizeParameters& parameters) override;
 
@@ -52,22 +49,6 @@ class ExtProcessor : public FSProcessor {
   ext::Superblock superblock_;
   ext::Geometry geometry_;
   GroupDescriptors descriptors_;  // since LoadGroupDescriptors
-
-  // As in PartitionInfo.
-  uint32_t feature_flags_ = 0;
-  uint32_t inode_size_ = 0;
-  uint64_t inode_count_ = 0;
-  uint64_t free_inodes_ = 0;
-  uint32_t bytes_per_inode_ = 0;
-  uint64_t smallest_sector_count_ = 0;
-  uint64_t journal_blocks_ = 0;
-  uint64_t extra_hard_links_ = 0;
-  uint64_t symbolic_links_ = 0;
-  uint64_t block_devices_ = 0;
-  uint64_t character_devices_ = 0;
-  uint64_t sockets_ = 0;
-  uint64_t fifos_ = 0;
-  PartitionInfo::Ext figures_;
 };
 
 class Ext2fsProcessor : public ExtProcessor {

@@ -20,9 +20,14 @@ constexpr bool IsSectorSize(uint32_t size) { return IsPowerOfTwo(size, 512, 4096
 
 }  // namespace
 
+FATProcessor::FATProcessor(FileSystemKind kind) {
+  layout_.kind = kind;
+  info_.fat.needed_clusters.fill(1);
+}
+
 void FATProcessor::Load() {
-  if (!IsSectorSize(sector_size_)) throw InvalidFileSystem(Here());
-  AlignedBuffer sector(sector_size_);
+  if (!IsSectorSize(info_.sector_size)) throw InvalidFileSystem(Here());
+  AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
   const std::optional<fat::BootSector> parsed = fat::ParseBootSector(GetKind(), sector);
   if (!parsed) throw InvalidFileSystem(Here());
@@ -30,17 +35,17 @@ void FATProcessor::Load() {
   if (boot.unknown_version) {
     throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
   }
-  if (boot.layout.SectorCount() > extent_sectors_) {
+  if (boot.layout.SectorCount() > info_.sector_count) {
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
   layout_ = boot.layout;
   recorded_sectors_ = boot.total_sectors;
-  file_system_sectors_ = layout_.SectorCount();
-  block_size_ = layout_.cluster_size;
-  block_count_ = layout_.cluster_count;
-  if (boot.fat_too_short) analysis_flags_ |= PartitionInfo::kFatTooShort;
-  volume_identifier_ = {};
-  StoreLe(volume_identifier_.data(), boot.serial_number);
+  info_.file_system_sectors = layout_.SectorCount();
+  info_.block_size = layout_.cluster_size;
+  info_.block_count = layout_.cluster_count;
+  if (boot.fat_too_short) info_.analysis_flags |= PartitionInfo::kFatTooShort;
+  info_.volume_identifier = {};
+  StoreLe(info_.volume_identifier.data(), boot.serial_number);
 }
 
 void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
@@ -50,7 +55,7 @@ void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
 }
 
 void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
-  AlignedBuffer sector(sector_size_);
+  AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
   if (!parameters.keep_geometry) {
     SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
@@ -68,9 +73,9 @@ void FATProcessor::CopyActiveFat() {
   // may claim terabytes.
   constexpr uint32_t kMostBehindEntries = 16 << 20;
   const uint64_t sectors = std::min<uint64_t>(
-      layout_.sectors_per_fat, layout_.SectorsOfEntries() + kMostBehindEntries / sector_size_);
-  const uint64_t at_once = std::min<uint64_t>(kBufferSize / sector_size_, sectors);
-  AlignedBuffer buffer(at_once * sector_size_);
+      layout_.sectors_per_fat, layout_.SectorsOfEntries() + kMostBehindEntries / info_.sector_size);
+  const uint64_t at_once = std::min<uint64_t>(kBufferSize / info_.sector_size, sectors);
+  AlignedBuffer buffer(at_once * info_.sector_size);
   for (uint64_t offset = 0; offset < sectors; offset += at_once) {
     const uint64_t count = std::min(at_once, sectors - offset);
     ReadSectors(layout_.FatStart(layout_.active_fat) + offset, count, buffer.data());
@@ -85,25 +90,23 @@ PartitionInfo FATProcessor::GetInfo() const {
   PartitionInfo info = FSProcessor::GetInfo();
   if (recorded_sectors_ != 0) info.total_sectors = recorded_sectors_;
   if (layout_.EntryBits() == 12) info.feature_flags |= PartitionInfo::kFat12;
-  info.record_count = root_entries_;
   info.fat.reserved_sectors = layout_.reserved_sectors;
   info.fat.sectors_per_fat = layout_.sectors_per_fat;
   info.fat.fat_count = layout_.fat_count;
   info.fat.active_fat = layout_.active_fat;
   info.fat.root_directory_sectors = layout_.root_directory_sectors;
-  info.fat.needed_clusters = needed_clusters_;
   return info;
 }
 
 void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   FSProcessor::SetPartitionInfo(info);
-  if (!IsSectorSize(sector_size_)) {
+  if (!IsSectorSize(info_.sector_size)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT sector size");
   }
-  if (!IsPowerOfTwo(block_size_, 1, fat::kLargestCluster)) {
+  if (!IsPowerOfTwo(info_.block_size, 1, fat::kLargestCluster)) {
     ThrowInternalError(Here(), "Internal error: invalid FAT cluster size");
   }
-  layout_.sector_size = sector_size_;
+  layout_.sector_size = info_.sector_size;
   layout_.reserved_sectors = info.fat.reserved_sectors;
   layout_.sectors_per_fat = info.fat.sectors_per_fat;
   layout_.fat_count = info.fat.fat_count;
@@ -111,10 +114,8 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (GetKind() == FileSystemKind::kFat16) {
     layout_.root_directory_sectors = info.fat.root_directory_sectors;
   }
-  layout_.cluster_size = block_size_;
-  layout_.cluster_count = block_count_;
-  needed_clusters_ = info.fat.needed_clusters;
-  root_entries_ = info.record_count;
+  layout_.cluster_size = info_.block_size;
+  layout_.cluster_count = info_.block_count;
   if (layout_.reserved_sectors == 0 || layout_.sectors_per_fat == 0 || layout_.fat_count == 0 ||
       layout_.fat_count > fat::kMostTables || layout_.DataStart() >= info.sector_count) {
     ThrowInternalError(Here(), "Internal error: invalid FAT partition information");

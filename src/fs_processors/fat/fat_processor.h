@@ -26,7 +26,7 @@ class FATProcessor : public FSProcessor {
   NumberArray GetRegionBoundaries() override;
 
  protected:
-  explicit FATProcessor(FileSystemKind kind) { layout_.kind = kind; }
+  explicit FATProcessor(FileSystemKind kind);
 
  private:
   void FixBootSector(const ResizeParameters& parameters);
@@ -34,10 +34,6 @@ class FATProcessor : public FSProcessor {
 
   fat::Layout layout_;
   uint64_t recorded_sectors_ = 0;  // that the boot sector tells; 0 when it was not read
-
-  // As in PartitionInfo.
-  std::array<uint32_t, 8> needed_clusters_{1, 1, 1, 1, 1, 1, 1, 1};
-  uint64_t root_entries_ = 0;
 };
 
 class FAT16Processor : public FATProcessor {  // FAT12 too

@@ -11,6 +11,8 @@ namespace resizer {
 
 class NTFSProcessor : public FSProcessor {
  public:
+  NTFSProcessor() { info_.record_count = 1; }
+
   FileSystemKind GetKind() const override { return FileSystemKind::kNtfs; }
   void Load() override;
 
@@ -26,15 +28,6 @@ class NTFSProcessor : public FSProcessor {
   bool IsBootSectorCopy(uint64_t position);
 
   ntfs::BootSector boot_;  // zeros before Load
-
-  // As in PartitionInfo.
-  PartitionInfo::Ntfs figures_;
-  uint32_t record_size_ = 0;
-  uint64_t record_count_ = 1;
-  uint64_t free_records_ = 0;
-  uint64_t extra_hard_links_ = 0;
-  uint32_t boot_area_sectors_ = 0;
-  uint64_t log_file_clusters_ = 0;
 };
 
 }  // namespace resizer

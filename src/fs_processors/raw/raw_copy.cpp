@@ -13,25 +13,25 @@ constexpr uint64_t kBufferSize = 1 << 20;
 }  // namespace
 
 void NoFSProcessor::CopyFrom(FSProcessor& source) {
-  const bool same_drive = source.drive() == drive_;
-  if (same_drive && carried_.start_sector == start_sector_) {
+  const bool same_drive = SharesDriveWith(source);
+  if (same_drive && carried_.start_sector == info_.start_sector) {
     if (fix_boot_sectors_) FixBootSectorsInPlace();
     return;
   }
-  counted_sectors_ = file_system_sectors_;
-  progress_.Start(file_system_sectors_, sector_size_);
+  counted_sectors_ = info_.file_system_sectors;
+  progress_.Start(info_.file_system_sectors, info_.sector_size);
   // A partition that moves up into its own extent would overwrite what is still to be read.
-  const bool moves_up = same_drive && start_sector_ > carried_.start_sector &&
-                        start_sector_ - carried_.start_sector < carried_.file_system_sectors;
+  const bool moves_up = same_drive && info_.start_sector > carried_.start_sector &&
+                        info_.start_sector - carried_.start_sector < carried_.file_system_sectors;
   moves_up ? CopyBackwards(source) : CopyForwards(source);
   CheckCopiedCount();
 }
 
 void NoFSProcessor::CopyForwards(FSProcessor& source) {
-  const uint64_t unit_size = sectors_per_unit_ * sector_size_;
-  const uint64_t units = file_system_sectors_ / sectors_per_unit_;
+  const uint64_t unit_size = sectors_per_unit_ * info_.sector_size;
+  const uint64_t units = info_.file_system_sectors / sectors_per_unit_;
   const uint64_t units_at_once = std::max<uint64_t>(1, kBufferSize / unit_size);
-  BlockWriter writer(*this, source.drive(), units_at_once * unit_size);
+  BlockWriter writer(*this, source.info().drive, units_at_once * unit_size);
   for (uint64_t unit = 0; unit < units;) {
     const uint64_t count = std::min(units_at_once, units - unit);
     const std::span<uint8_t> buffer = writer.NextBuffer();
@@ -53,9 +53,9 @@ void NoFSProcessor::CopyForwards(FSProcessor& source) {
 }
 
 void NoFSProcessor::CopyBackwards(FSProcessor& source) {
-  const uint64_t at_once = std::max<uint64_t>(1, kBufferSize / sector_size_);
-  AlignedBuffer buffer(at_once * sector_size_);
-  for (uint64_t end = file_system_sectors_; end > 0;) {
+  const uint64_t at_once = std::max<uint64_t>(1, kBufferSize / info_.sector_size);
+  AlignedBuffer buffer(at_once * info_.sector_size);
+  for (uint64_t end = info_.file_system_sectors; end > 0;) {
     const uint64_t count = std::min(at_once, end);
     end -= count;
     source.ReadSectors(end, count, buffer.data());

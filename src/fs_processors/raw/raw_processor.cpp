@@ -33,22 +33,22 @@ void NoFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSPr
     carried_ = source->GetInfo();
     FitSource();
   } else {
-    if (parameters.smallest_size) file_system_sectors_ = 1;
-    free_blocks_ = file_system_sectors_;
+    if (parameters.smallest_size) info_.file_system_sectors = 1;
+    info_.free_blocks = info_.file_system_sectors;
   }
-  block_count_ = file_system_sectors_;
+  info_.block_count = info_.file_system_sectors;
   DecideOnBootSectors(parameters);
 }
 
 void NoFSProcessor::FitSource() {
   const uint32_t source_size = carried_.sector_size;
   if (source_size == 0) ThrowInternalError(Here(), "Internal error: sector size not specified");
-  sectors_per_unit_ = std::max(1u, source_size / sector_size_);
-  source_sectors_per_unit_ = std::max(1u, sector_size_ / source_size);
-  if (source_size * source_sectors_per_unit_ != sector_size_ * sectors_per_unit_) {
+  sectors_per_unit_ = std::max(1u, source_size / info_.sector_size);
+  source_sectors_per_unit_ = std::max(1u, info_.sector_size / source_size);
+  if (source_size * source_sectors_per_unit_ != info_.sector_size * sectors_per_unit_) {
     throw ResizeImpossible(Here());
   }
-  const bool resized = source_size != sector_size_;
+  const bool resized = source_size != info_.sector_size;
   if ((resized && IsBoundToSectorSize(carried_.kind)) ||
       (carried_.kind != FileSystemKind::kNone &&
        carried_.block_size % source_sectors_per_unit_ != 0)) {
@@ -56,16 +56,16 @@ void NoFSProcessor::FitSource() {
   }
 
   const uint64_t units = RoundUpDivide(carried_.file_system_sectors, source_sectors_per_unit_);
-  if (file_system_sectors_ / sectors_per_unit_ < units) throw ResizeImpossible(Here());
-  file_system_sectors_ = units * sectors_per_unit_;
+  if (info_.file_system_sectors / sectors_per_unit_ < units) throw ResizeImpossible(Here());
+  info_.file_system_sectors = units * sectors_per_unit_;
 
-  for (size_t i = 0; i < boot_record_positions_.size(); ++i) {
+  for (size_t i = 0; i < info_.boot_record_positions.size(); ++i) {
     const uint64_t position = carried_.boot_record_positions[i];
     const uint64_t offset = position - carried_.start_sector;
     if (position != 0 && position >= carried_.start_sector &&
         offset < carried_.file_system_sectors && offset % source_sectors_per_unit_ == 0) {
-      boot_record_positions_[i] =
-          offset / source_sectors_per_unit_ * sectors_per_unit_ + start_sector_;
+      info_.boot_record_positions[i] =
+          offset / source_sectors_per_unit_ * sectors_per_unit_ + info_.start_sector;
     }
   }
 }
@@ -81,7 +81,7 @@ void NoFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
 }
 
 void NoFSProcessor::FixBootSectorsInPlace() {
-  AlignedBuffer sector(sector_size_);
+  AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
   if (PatchBootSector(sector.data(), hidden_sector_base_)) WriteSectors(0, 1, sector.data());
 
@@ -91,7 +91,7 @@ void NoFSProcessor::FixBootSectorsInPlace() {
   if (PatchBootSector(sector.data(), 0)) {
     WriteSectors(copy, 1, sector.data());
   } else {
-    boot_record_positions_[0] = 0;
+    info_.boot_record_positions[0] = 0;
   }
 }
 
@@ -100,20 +100,21 @@ void NoFSProcessor::FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64
   if (position == 0) PatchBootSector(sectors, hidden_sector_base_);
   const uint64_t copy = BootSectorCopy();
   if (copy == 0 || copy < position || copy - position >= count) return;
-  if (!PatchBootSector(sectors + (copy - position) * sector_size_, 0)) {
-    boot_record_positions_[0] = 0;
+  if (!PatchBootSector(sectors + (copy - position) * info_.sector_size, 0)) {
+    info_.boot_record_positions[0] = 0;
   }
 }
 
 uint64_t NoFSProcessor::BootSectorCopy() const {
-  const uint64_t position = boot_record_positions_[0];
-  const bool inside = position > start_sector_ && position - start_sector_ < file_system_sectors_;
-  return inside ? position - start_sector_ : 0;
+  const uint64_t position = info_.boot_record_positions[0];
+  const bool inside =
+      position > info_.start_sector && position - info_.start_sector < info_.file_system_sectors;
+  return inside ? position - info_.start_sector : 0;
 }
 
 // Answers whether it is a boot sector at all.
 bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base) const {
-  if (sector_size_ < 512 || LoadLe<uint16_t>(sector + 510) != 0xaa55 ||
+  if (info_.sector_size < 512 || LoadLe<uint16_t>(sector + 510) != 0xaa55 ||
       (sector[0] != 0xe9 && sector[0] != 0xeb)) {
     return false;
   }
@@ -122,14 +123,16 @@ bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base
 }
 
 void NoFSProcessor::WriteMetadata() {
-  const uint64_t head = std::min(file_system_sectors_, RoundUpDivide(0x101000, sector_size_));
-  const uint64_t tail = std::min(file_system_sectors_ - head, RoundUpDivide(0x20000, sector_size_));
+  const uint64_t head =
+      std::min(info_.file_system_sectors, RoundUpDivide(0x101000, info_.sector_size));
+  const uint64_t tail =
+      std::min(info_.file_system_sectors - head, RoundUpDivide(0x20000, info_.sector_size));
   WriteZeros(0, head);
-  WriteZeros(file_system_sectors_ - tail, tail);
+  WriteZeros(info_.file_system_sectors - tail, tail);
 }
 
 void NoFSProcessor::WriteZeros(uint64_t position, uint64_t count) {
-  const AlignedBuffer zeros(count * sector_size_);
+  const AlignedBuffer zeros(count * info_.sector_size);
   WriteSectors(position, count, zeros.data());
 }
 
@@ -145,7 +148,7 @@ PartitionInfo NoFSProcessor::GetInfo() const {
   info.cancel = raw.cancel;
   info.file_system_sectors = raw.file_system_sectors;
   info.total_sectors = raw.total_sectors;
-  info.block_size = uint64_t{carried_.block_size} * carried_.sector_size / sector_size_;
+  info.block_size = uint64_t{carried_.block_size} * carried_.sector_size / info_.sector_size;
   return info;
 }
 

@@ -11,9 +11,14 @@ namespace resizer {
 
 class NoFSProcessor : public FSProcessor {
  public:
+  NoFSProcessor() {
+    info_.volume_identifier = {};
+    info_.directory_count = 0;
+  }
+
   FileSystemKind GetKind() const override { return FileSystemKind::kNone; }
-  void Load() override { block_count_ = file_system_sectors_; }
-  void Analyze(uint32_t, const PartitionInfo*) override {}
+  void Load() override { info_.block_count = info_.file_system_sectors; }
+  void Analyze(const AnalysisOptions&) override {}
   void AnalyzeWithSnapshot() override {}
 
   void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) override;

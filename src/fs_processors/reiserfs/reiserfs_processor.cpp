@@ -17,12 +17,12 @@ constexpr std::string_view kMagics[] = {"ReIsErFs", "ReIsEr2Fs", "ReIsEr3Fs"};
 }  // namespace
 
 void ReiserFSProcessor::Load() {
-  const uint64_t sector = kSuperblock / sector_size_;
-  const uint64_t count = (kMagic + 9) / sector_size_ + 1;
-  if (kSuperblock % sector_size_ != 0 || file_system_sectors_ < sector + count) {
+  const uint64_t sector = kSuperblock / info_.sector_size;
+  const uint64_t count = (kMagic + 9) / info_.sector_size + 1;
+  if (kSuperblock % info_.sector_size != 0 || info_.file_system_sectors < sector + count) {
     throw InvalidFileSystem(Here());
   }
-  AlignedBuffer superblock(count * sector_size_);
+  AlignedBuffer superblock(count * info_.sector_size);
   ReadSectors(sector, count, superblock.data());
   const std::string_view magic(reinterpret_cast<const char*>(superblock.data()) + kMagic, 9);
   if (std::ranges::any_of(kMagics, [&](auto known) { return magic.starts_with(known); })) {
