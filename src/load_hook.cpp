@@ -1,4 +1,4 @@
-// What runs when a host loads libzar_api.so. Unloading releases it through the usual exit handlers.
+// What runs when a host loads and unloads libzar_api.so.
 #include "startup/process_objects.h"
 
 namespace {
@@ -8,6 +8,15 @@ namespace {
     ProcessObjects::Instance();
   } catch (...) {
     // Memory ran out. Loading goes on: the objects are made when a call needs them.
+  }
+}
+
+// Also at the end of the process, when calls may still run.
+[[gnu::destructor]] void OnUnload() noexcept {
+  try {
+    ProcessObjects::Instance().siblings().Release();
+  } catch (...) {
+    // There never was memory for them.
   }
 }
 

@@ -30,6 +30,7 @@ std::unique_ptr<BackupImageReader> OpenImage(const MountContext& context) {
 // folders here.
 std::u16string SideFileName(const MountContext& context) {
   const std::u16string name = FindArchiveFile(context, context.archive_names.front()).name;
+  if (!context.volume_root) return name;
   const std::u16string local = platform::PathFromHost(name);
   return local.substr(local.find_last_of(u"\\/:") + 1);
 }

@@ -56,7 +56,9 @@ bool RemoveDirectoryW(std::u16string_view path);
 
 std::u16string GetCurrentDirectoryW();  // empty on failure
 std::u16string GetTempPathW();
-std::u16string GetModuleFileNameW();  // of this library, or of the program it is linked into
+// Of this library, or of the program it is linked into. Asked for first while the library is being
+// loaded: its name may be relative to the folder that is current then.
+std::u16string GetModuleFileNameW();
 
 uint32_t GetLogicalDrives();  // bit n: drive 'A' + n
 

@@ -5,8 +5,10 @@
 #include <stdlib.h>
 
 #include <filesystem>
+#include <mutex>
 
 #include "platform/folders.h"
+#include "platform/kept_path.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 
@@ -25,13 +27,8 @@ std::u16string FindModule() {
   return error ? std::u16string() : PathFromLinux(path.native());
 }
 
-const std::u16string& ModulePath() {
-  static const std::u16string path = FindModule();
-  return path;
-}
-
-// The library's name may be relative to the folder that is current while it is being loaded.
-[[maybe_unused]] const std::u16string& found_at_load = ModulePath();
+std::once_flag module_found;
+constinit KeptPath module_path;
 
 }  // namespace
 
@@ -51,8 +48,9 @@ std::u16string GetTempPathW() {
 }
 
 std::u16string GetModuleFileNameW() {
-  if (ModulePath().empty()) SetLastError(ERROR_FILE_NOT_FOUND);
-  return ModulePath();
+  std::call_once(module_found, [] { module_path.Keep(FindModule()); });
+  if (module_path.Get().empty()) SetLastError(ERROR_FILE_NOT_FOUND);
+  return std::u16string(module_path.Get());
 }
 
 }  // namespace platform

@@ -10,6 +10,13 @@ namespace platform {
 
 void FreeLibrary::operator()(void* library) const { dlclose(library); }
 
+namespace {
+
+// The code stays mapped: a call may still run in it while the process ends.
+constexpr int kMode = RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE;
+
+}  // namespace
+
 LibraryHandle LoadLibraryW(std::u16string_view path, std::string& reason) {
   std::string linux_path;
   if (!PathToLinux(path, linux_path)) return nullptr;
@@ -18,10 +25,10 @@ LibraryHandle LoadLibraryW(std::u16string_view path, std::string& reason) {
     std::string module;
     if (PathToLinux(GetModuleFileNameW(), module)) {
       module.replace(module.rfind('/') + 1, module.npos, linux_path);
-      library.reset(dlopen(module.c_str(), RTLD_NOW | RTLD_LOCAL));
+      library.reset(dlopen(module.c_str(), kMode));
     }
   }
-  if (!library) library.reset(dlopen(linux_path.c_str(), RTLD_NOW | RTLD_LOCAL));
+  if (!library) library.reset(dlopen(linux_path.c_str(), kMode));
   if (!library) {
     const char* text = dlerror();
     reason = text ? text : "";

@@ -35,6 +35,11 @@ bool DelayLoadController::AddLibrary(const std::u16string& name, std::u16string_
   return true;
 }
 
+void DelayLoadController::Release() {
+  const CriticalSectionGuard guard(lock_);
+  libraries_.clear();
+}
+
 void* DelayLoadController::FindAddress(const std::u16string& name, const char* function) {
   const CriticalSectionGuard guard(lock_);
   Library& library = libraries_[name];

@@ -19,7 +19,10 @@ class DelayLoadController {
   // its folder to the process's PATH. Only while the library is being loaded.
   bool AddLibrary(const std::u16string& name, std::u16string_view registry_key);
 
-  // A function of a sibling; valid as long as the controller. The library comes from its remembered
+  // Forgets all libraries. Functions of those that were loaded stay valid.
+  void Release();
+
+  // A function of a sibling; valid from then on. The library comes from its remembered
   // path or, failing that, from where the system finds it. Throws a Common::Error when the library
   // or the function is missing. Safe on any thread.
   template <typename Function>

@@ -1,5 +1,8 @@
 #include "startup/process_objects.h"
 
+#include <cstddef>
+#include <new>
+
 #include "kernel/diagnostics/trace.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
@@ -8,8 +11,10 @@
 #include "startup/settings.h"
 
 ProcessObjects& ProcessObjects::Instance() {
-  static ProcessObjects instance(platform::GetModuleFileNameW());
-  return instance;
+  // Never destroyed: calls may still run on other threads while the process ends.
+  alignas(ProcessObjects) static std::byte memory[sizeof(ProcessObjects)];
+  static auto* const instance = ::new (memory) ProcessObjects(platform::GetModuleFileNameW());
+  return *instance;
 }
 
 namespace {

@@ -1,44 +1,34 @@
 #include "file_access/windows/winnt_dir.h"
 
-#include <array>
 #include <mutex>
 
 #include "file_access/windows/join_path.h"
 #include "file_access/windows/win32_errors.h"
 #include "platform/folders.h"
+#include "platform/kept_path.h"
 #include "platform/last_error.h"
 
 namespace {
 
-// Never destroyed: calls may still run while the process ends.
-constinit struct {
-  std::mutex lock;
-  size_t length = 0;                  // 0: not known yet
-  std::array<char16_t, 5000> path{};  // longer ones, which the system hardly gives, are not kept
-} current_folder;
+std::mutex current_folder_lock;
+constinit platform::KeptPath current_folder;
 
 }  // namespace
 
 std::unique_ptr<winnt_dir> winnt_dir::create_root() { return std::make_unique<winnt_dir>(u""); }
 
 std::unique_ptr<winnt_dir> OpenCurrentDirectory() {
-  const std::lock_guard guard(current_folder.lock);
-  if (current_folder.length == 0) {
-    std::u16string path = JoinPath(u"", platform::GetCurrentDirectoryW()).value_or(u"");
-    if (path.empty()) {
-      Common::Error error =
-          Win32ErrorToError(Here(), "GetCurrentDirectoryW", file_errors::kOpenFailed);
-      std::unique_ptr<winnt_dir> nowhere = winnt_dir::create_root();
-      nowhere->set_error(std::move(error));
-      return nowhere;
-    }
-    if (path.size() > current_folder.path.size()) {
-      return std::make_unique<winnt_dir>(std::move(path));
-    }
-    current_folder.length = path.copy(current_folder.path.data(), path.size());
+  const std::lock_guard guard(current_folder_lock);
+  std::u16string path(current_folder.Get());
+  if (path.empty()) {
+    path = JoinPath(u"", platform::GetCurrentDirectoryW()).value_or(u"");
+    current_folder.Keep(path);
   }
-  return std::make_unique<winnt_dir>(
-      std::u16string(current_folder.path.data(), current_folder.length));
+  auto folder = std::make_unique<winnt_dir>(path);
+  if (path.empty()) {
+    folder->set_error(Win32ErrorToError(Here(), "GetCurrentDirectoryW", file_errors::kOpenFailed));
+  }
+  return folder;
 }
 
 std::u16string winnt_dir::EntryPath(std::u16string_view name, CodedMessage refusal,
