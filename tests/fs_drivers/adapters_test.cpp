@@ -5,6 +5,7 @@
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/memory_driver.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fixtures/volume_model.h"
 
 namespace {
 
@@ -219,6 +220,13 @@ TEST_F(WindowsDriverTest, TellsAboutItsVolume) {
   EXPECT_EQ(nocache.folder->sector_size(), 512);
   EXPECT_FALSE(Own(nocache.folder->open_nocache(u"x", nocache_dir::mode::open_existing, true)));
   EXPECT_TRUE(Own(nocache.folder->open_nocache(u"x", nocache_dir::mode::open_or_create, true)));
+}
+
+TEST_F(PosixDriverTest, ALongLifeLeavesWhatItShould) {
+  const auto root = driver->OpenRootDirectory();
+  fixtures::VolumeModel model(*root, 1, 4000);
+  model.Run(2000);
+  model.Check();
 }
 
 // --- Backup records ------------------------------------------------------------------------------
