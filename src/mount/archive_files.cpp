@@ -26,15 +26,10 @@ std::u16string PathOf(std::u16string_view host_name) {
 }  // namespace
 
 ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& host_name) {
-  if (rio_dir* root = context.volume_root.get()) {
-    std::u16string_view name = host_name;
-    std::unique_ptr<rio_dir> folder(root->open_parent(name));
-    if (!folder) ThrowAboutPath(Here(), kCannotOpenArchive, host_name, root->take_error());
-    return {std::move(folder), std::u16string(name)};
-  }
-  const std::u16string path = PathOf(host_name);
+  const std::unique_ptr<rio_dir> system = winnt_dir::create_root();
+  const std::unique_ptr<rio_dir>& root = context.volume_root ? context.volume_root : system;
+  const std::u16string path = context.volume_root ? host_name : PathOf(host_name);
   std::u16string_view name = path;
-  const std::unique_ptr<winnt_dir> root = winnt_dir::create_root();
   std::unique_ptr<rio_dir> folder(root->open_parent(name));
   if (!folder) ThrowAboutPath(Here(), kCannotOpenArchive, host_name, root->take_error());
   return {std::move(folder), std::u16string(name)};

@@ -47,9 +47,10 @@ class Backup {
     for (const std::string& name : archive_names) texts.push_back(Wide(name));
     std::vector<const char16_t*> names;
     for (const std::u16string& text : texts) names.push_back(text.c_str());
-    const std::u16string folder = Wide(mount_folder);
+    const std::u16string folder = Wide(mount_folder), volume_name = Wide(volume);
 
     PrepareForMountingParams params = {};
+    if (!volume.empty()) params.volume = volume_name.c_str();
     params.mount_folder = folder.c_str();
     params.archive_names = names.data();
     params.archive_name_count = static_cast<uint32_t>(names.size());
@@ -70,6 +71,7 @@ class Backup {
   }
 
   // What the host says.
+  std::string volume;  // empty: none
   std::vector<std::string> archive_names;
   std::string mount_folder = Path("mount");
   std::vector<uint8_t> key;
