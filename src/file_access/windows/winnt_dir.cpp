@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "file_access/shell/win32_shell_dir.h"
 #include "file_access/windows/join_path.h"
 #include "file_access/windows/win32_errors.h"
 #include "platform/folders.h"
@@ -71,11 +72,19 @@ rio_dir* winnt_dir::open_special(object_kind special) {
     case object_kind::common_application_data:
     case object_kind::roaming_application_data:
     case object_kind::local_application_data:
-      Refuse(Here(), file_errors::kOpenFailed);
-      return nullptr;
+      return OpenShellFolder(special);
     default:
       return rio_dir::open_special(special);
   }
+}
+
+// Where the user's programs keep their data, the shell knows.
+rio_dir* winnt_dir::OpenShellFolder(object_kind special) {
+  const std::unique_ptr<win32_shell_dir> desktop = CreateShellRoot();
+  const std::unique_ptr<i_dir> folder(desktop->open_special(special));
+  if (folder) return open_dir(*folder->path());
+  set_error(desktop->take_error());
+  return nullptr;
 }
 
 i_dir::relation winnt_dir::compare(i_dir* other) {

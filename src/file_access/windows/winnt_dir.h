@@ -38,7 +38,8 @@ class winnt_dir : public rio_dir, public nocache_dir {
   rio_dir* open_dir(iterator* entry) override;
   rio_dir* open_dir(std::u16string_view name) override;
   rio_dir* open_parent(std::u16string_view& name) override;
-  rio_dir* open_special(object_kind place) override;  // the computer or the temporary folder
+  // The computer, or a folder for temporary files or the data of programs.
+  rio_dir* open_special(object_kind place) override;
 
   iterator* iterator_at(const file_identifier* entry) override;
   iterator* find(std::u16string_view name) override;  // the name of one entry, not a path
@@ -92,6 +93,7 @@ class winnt_dir : public rio_dir, public nocache_dir {
   win32_file* OpenFile(std::u16string_view name, uint32_t access, bool share,
                        platform::Disposition disposition);
 
+  rio_dir* OpenShellFolder(object_kind special);
   iterator* StandOn(std::u16string_view path);
 
   void GetFileSystemName(FileSystemNameRequest& request);

@@ -1,0 +1,72 @@
+// One folder of the tree that a user sees (platform/shell.h), to be read only.
+//
+// Places without files of their own, such as the computer, are folders here like any other. Where a
+// place is a folder on disk, what needs its files is done by the winnt_dir of the same path, which
+// reopen() answers.
+//
+// Its identifiers carry the item of an entry and no name.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "file_access/folders.h"
+#include "file_access/watch/folder_watch.h"
+#include "platform/shell.h"
+
+class win32_shell_dir : public i_dir {
+ public:
+  // `list` leads from the desktop to the folder.
+  win32_shell_dir(std::shared_ptr<platform::IShellFolder> folder, platform::ItemIdList list,
+                  FolderWatch watch = {});
+
+  // Files are opened through reopen().
+  i_file* open_file(const file_identifier* entry, bool share) override;
+  i_file* open_file(iterator* entry, bool share) override;
+  i_file* open_file(std::u16string_view name, bool share) override;
+
+  i_dir* open_dir(const file_identifier* entry) override;
+  i_dir* open_dir(iterator* entry) override;
+  i_dir* open_dir(std::u16string_view name) override;
+  i_dir* open_parent(std::u16string_view& name) override;
+  i_dir* reopen() override;  // null for a place that is no folder on disk
+  i_dir* open_special(object_kind special) override;
+
+  iterator* iterator_at(const file_identifier* entry) override;
+  iterator* find(std::u16string_view name) override;
+  iterator* begin() override;
+  iterator* self_iterator() override;
+
+  const std::u16string* path() override { return &path_; }  // empty when it is no folder on disk
+  relation compare(i_dir* other) override;
+  int32_t compare_names(const file_identifier* a, const file_identifier* b) override;
+  object_kind kind() override;
+  space free_space() override;
+  bool is_os_folder() override { return true; }
+
+  // Only what lies on disk can change.
+  void set_notification(std::shared_ptr<notification> receiver) override;
+  void rearm() override { watch_.Rearm(); }
+
+  place resolve(const file_identifier* entry, uint32_t flags) override;
+  void control(control_request& request) override;
+
+  const platform::ItemIdList& item_id_list() const { return list_; }
+
+ private:
+  void Refuse(ErrorSiteId site, CodedMessage reason) { set_error(Common::Error(site, reason)); }
+  // Records the failure of a call about `name`; answers null.
+  std::nullptr_t Fail(ErrorSiteId site, const char* function, std::u16string_view name = {});
+
+  win32_shell_dir* OpenChild(const platform::ItemIdList& item);
+  win32_shell_dir* OpenList(const platform::ItemIdList& list);
+  win32_shell_dir* Parse(std::u16string_view name);  // in the desktop
+
+  std::shared_ptr<platform::IShellFolder> folder_;
+  const platform::ItemIdList list_;
+  std::u16string path_;
+  FolderWatch watch_;
+};
+
+// The desktop.
+std::unique_ptr<win32_shell_dir> CreateShellRoot();
