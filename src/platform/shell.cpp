@@ -1,12 +1,11 @@
 #include "platform/shell.h"
 
-#include <stdlib.h>
-
 #include <algorithm>
 #include <filesystem>
 #include <span>
 #include <utility>
 
+#include "platform/environment.h"
 #include "platform/failure.h"
 #include "platform/last_error.h"
 #include "platform/little_endian.h"
@@ -249,11 +248,9 @@ bool SHGetFolderPathW(KnownFolder folder, std::u16string& path) {
   const auto& [variable, in_home] = places[static_cast<int>(folder)];
   std::string name = "/var/lib";
   if (variable) {
-    const char* chosen = getenv(variable);
-    const char* home = getenv("HOME");
-    const bool is_chosen = chosen && chosen[0] == '/';
-    if (!is_chosen && (!home || home[0] != '/')) return Fail(ERROR_PATH_NOT_FOUND);
-    name = is_chosen ? chosen : std::string(home) + in_home;
+    name = GetTrustedVariable(variable);
+    if (!name.starts_with('/')) name = GetTrustedVariable("HOME") + in_home;
+    if (!name.starts_with('/') || name == in_home) return Fail(ERROR_PATH_NOT_FOUND);
   }
   std::error_code error;
   const bool is_data = folder == KnownFolder::kRoamingData || folder == KnownFolder::kLocalData;

@@ -1,6 +1,8 @@
 // A host that loads the library and unloads it again, a hundred times, and looks whether anything
 // stays behind: load_host <libzar_api.so>
 //
+// A library that has a function UseFiles is also put to use each time.
+//
 // It works in a folder with a settings file of its own, which the library must not take for its
 // own: the registry here gives each settings file another answer, and that shows in PATH.
 #include <dirent.h>
@@ -64,6 +66,8 @@ static void LoadAndUnload(const char* library) {
     exit(1);
   }
   Check(IsMapped(library), "the library is mapped while it is loaded");
+  int (*use)(void) = (int (*)(void))dlsym(handle, "UseFiles");
+  Check(!use || use(), "the library does its work");
   dlclose(handle);
   Check(!IsMapped(library), "the library is unmapped after dlclose");
 }

@@ -8,14 +8,18 @@
 
 using platform::FolderChanges;
 
+constinit std::mutex FolderWatcher::mutex_;
+
 FolderWatcher& FolderWatcher::Instance() {
   static FolderWatcher instance;
   return instance;
 }
 
 FolderWatcher::~FolderWatcher() {
+  std::vector<Receiver> released;
   {
     const std::lock_guard lock(mutex_);
+    for (const auto& watch : watches_) released.push_back(std::move(watch->receiver_));
     watches_.clear();
     if (changes_) changes_->Wake();
   }

@@ -49,7 +49,8 @@ class FolderWatcher {
             const std::vector<platform::FolderChanges::Id>& gone);
   void ReportDue();
 
-  std::mutex mutex_;
+  // Outlives the watcher: folders that are released after it still ask whether their watch goes on.
+  static constinit std::mutex mutex_;
   std::vector<std::shared_ptr<WatchRegistration>> watches_;
   std::unique_ptr<platform::FolderChanges> changes_;  // while the thread runs
   std::thread thread_;
