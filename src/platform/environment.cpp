@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 
 namespace platform {
 

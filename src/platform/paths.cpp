@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 
 namespace platform {

@@ -4,7 +4,7 @@
 
 #include <cerrno>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 
 namespace platform {
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 

@@ -3,9 +3,9 @@
 #include <unistd.h>
 
 #include "platform/files.h"
+#include "platform/files/rename.h"
 #include "platform/folders.h"
 #include "platform/last_error.h"
-#include "platform/rename.h"
 #include "tests/platform/temporary_folder.h"
 
 namespace platform {

@@ -1,4 +1,4 @@
-#include "platform/attributes.h"
+#include "platform/internal/attributes.h"
 
 #include <sys/stat.h>
 

@@ -1,4 +1,4 @@
-#include "platform/rename.h"
+#include "platform/files/rename.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

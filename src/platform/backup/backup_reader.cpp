@@ -7,14 +7,14 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/backup/reparse_data.h"
 #include "platform/backup_calls.h"
 #include "platform/backup_stream_id.h"
-#include "platform/failure.h"
+#include "platform/files/open_file.h"
+#include "platform/internal/failure.h"
+#include "platform/internal/little_endian.h"
 #include "platform/last_error.h"
-#include "platform/little_endian.h"
-#include "platform/open_file.h"
 #include "platform/paths.h"
-#include "platform/reparse_data.h"
 
 namespace platform {
 namespace {

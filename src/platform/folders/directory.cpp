@@ -7,11 +7,11 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "platform/attributes.h"
 #include "platform/descriptor.h"
-#include "platform/failure.h"
-#include "platform/file_times.h"
 #include "platform/folders.h"
+#include "platform/internal/attributes.h"
+#include "platform/internal/failure.h"
+#include "platform/internal/file_times.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 

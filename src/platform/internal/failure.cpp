@@ -1,4 +1,4 @@
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 
 #include <sys/stat.h>
 

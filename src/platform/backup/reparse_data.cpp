@@ -1,8 +1,8 @@
-#include "platform/reparse_data.h"
+#include "platform/backup/reparse_data.h"
 
 #include <string_view>
 
-#include "platform/little_endian.h"
+#include "platform/internal/little_endian.h"
 
 namespace platform {
 namespace {

@@ -4,9 +4,9 @@
 #include <cerrno>
 #include <limits>
 
-#include "platform/failure.h"
+#include "platform/files/open_file.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
-#include "platform/open_file.h"
 
 namespace platform {
 namespace {

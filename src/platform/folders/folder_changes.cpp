@@ -8,7 +8,7 @@
 #include <cstring>
 #include <string>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/paths.h"
 
 namespace platform {

@@ -1,14 +1,14 @@
-#include "platform/open_file.h"
+#include "platform/files/open_file.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
 
 #include <cerrno>
 
-#include "platform/failure.h"
+#include "platform/files/sharing.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
-#include "platform/sharing.h"
 
 namespace platform {
 namespace {

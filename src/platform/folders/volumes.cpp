@@ -10,8 +10,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "platform/failure.h"
 #include "platform/folders.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "platform/failure.h"
+#include "platform/files/open_file.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
-#include "platform/open_file.h"
 
 namespace platform {
 namespace {

@@ -1,10 +1,10 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "platform/attributes.h"
-#include "platform/failure.h"
-#include "platform/file_times.h"
-#include "platform/open_file.h"
+#include "platform/files/open_file.h"
+#include "platform/internal/attributes.h"
+#include "platform/internal/failure.h"
+#include "platform/internal/file_times.h"
 
 namespace platform {
 

@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 

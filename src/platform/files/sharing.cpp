@@ -1,4 +1,4 @@
-#include "platform/sharing.h"
+#include "platform/files/sharing.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -6,7 +6,7 @@
 
 #include <cerrno>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 
 namespace platform {

@@ -1,6 +1,6 @@
 #include "platform/backup_stream_id.h"
 
-#include "platform/little_endian.h"
+#include "platform/internal/little_endian.h"
 
 namespace platform {
 

@@ -7,12 +7,12 @@
 #include <cstdlib>
 #include <memory>
 
-#include "platform/failure.h"
+#include "platform/files/open_file.h"
+#include "platform/files/rename.h"
+#include "platform/files/sharing.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
-#include "platform/open_file.h"
 #include "platform/paths.h"
-#include "platform/rename.h"
-#include "platform/sharing.h"
 
 namespace platform {
 namespace {

@@ -6,14 +6,14 @@
 #include <array>
 #include <cstdio>
 
-#include "platform/attributes.h"
-#include "platform/failure.h"
 #include "platform/files.h"
+#include "platform/files/sharing.h"
 #include "platform/folders.h"
+#include "platform/internal/attributes.h"
+#include "platform/internal/failure.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 #include "platform/random.h"
-#include "platform/sharing.h"
 
 namespace platform {
 namespace {

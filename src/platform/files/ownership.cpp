@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
 #include "platform/paths.h"
 
 namespace platform {
