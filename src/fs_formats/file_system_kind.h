@@ -17,21 +17,33 @@ enum class FileSystemKind : uint32_t {
 // Archives may name any number up to this one; most have no processor here.
 inline constexpr uint32_t kLastFileSystemKind = 20;
 
-namespace resizer {
+enum class FileSystemFamily { kOther, kFat, kNtfs, kExt };
 
-// Whether files of such a partition can be listed, left out and hashed one by one.
-constexpr bool HasFileLevelSupport(FileSystemKind kind) {
-  switch (kind) {
-    case FileSystemKind::kExt4:
-    case FileSystemKind::kExt3:
-    case FileSystemKind::kExt2:
-    case FileSystemKind::kNtfs:
-    case FileSystemKind::kFat16:
-    case FileSystemKind::kFat32:
-      return true;
+// What code that serves all kinds has to know of one, also of those without a processor.
+struct FileSystemTraits {
+  FileSystemFamily family = FileSystemFamily::kOther;
+  bool has_place_in_boot_sector = false;  // the drive's geometry and the partition's start
+  bool is_bound_to_sector_size = false;
+};
+
+constexpr FileSystemTraits TraitsOf(FileSystemKind kind) {
+  using enum FileSystemFamily;
+  switch (static_cast<uint32_t>(kind)) {
+    case 4:
+    case 5:
+    case 6:
+      return {.family = kExt};
+    case 9:
+      return {.is_bound_to_sector_size = true};
+    case 10:
+      return {kNtfs, true, true};
+    case 13:
+    case 14:
+      return {kFat, true, true};
+    case 12:
+    case 15:
+      return {kOther, true, true};
     default:
-      return false;
+      return {};
   }
 }
-
-}  // namespace resizer

@@ -3,15 +3,9 @@
 #include "fs_processors/errors.h"
 
 uint64_t GetFatDataStart(const PartitionInfo& info) {
-  const uint64_t fats = uint64_t{info.fat.sectors_per_fat} * info.fat.fat_count;
-  switch (info.kind) {
-    case FileSystemKind::kFat16:
-      return info.fat.reserved_sectors + fats + info.fat.root_directory_sectors;
-    case FileSystemKind::kFat32:
-      return info.fat.reserved_sectors + fats;
-    default:
-      return 0;
-  }
+  if (TraitsOf(info.kind).family != FileSystemFamily::kFat) return 0;
+  const uint64_t root = info.kind == FileSystemKind::kFat16 ? info.fat.root_directory_sectors : 0;
+  return info.fat.reserved_sectors + uint64_t{info.fat.sectors_per_fat} * info.fat.fat_count + root;
 }
 
 namespace resizer {

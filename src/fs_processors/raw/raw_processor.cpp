@@ -14,17 +14,6 @@ constexpr uint64_t RoundUpDivide(uint64_t value, uint64_t divisor) {
   return value / divisor + (value % divisor != 0);
 }
 
-// Kinds whose boot sector has the fields that are patched: NTFS and the FAT family.
-bool HasPlaceInBootSector(FileSystemKind kind) {
-  const auto number = static_cast<uint32_t>(kind);
-  return kind == FileSystemKind::kNtfs || (number >= 12 && number <= 15);
-}
-
-// Kinds that store their sector size and do not work with another.
-bool IsBoundToSectorSize(FileSystemKind kind) {
-  return HasPlaceInBootSector(kind) || static_cast<uint32_t>(kind) == 9;
-}
-
 }  // namespace
 
 void NoFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
@@ -49,7 +38,7 @@ void NoFSProcessor::FitSource() {
     throw ResizeImpossible(Here());
   }
   const bool resized = source_size != info_.sector_size;
-  if ((resized && IsBoundToSectorSize(carried_.kind)) ||
+  if ((resized && TraitsOf(carried_.kind).is_bound_to_sector_size) ||
       (carried_.kind != FileSystemKind::kNone &&
        carried_.block_size % source_sectors_per_unit_ != 0)) {
     throw SectorSizeMismatch(Here());
@@ -71,7 +60,7 @@ void NoFSProcessor::FitSource() {
 }
 
 void NoFSProcessor::DecideOnBootSectors(const ResizeParameters& parameters) {
-  fix_boot_sectors_ = !parameters.keep_geometry && HasPlaceInBootSector(carried_.kind);
+  fix_boot_sectors_ = !parameters.keep_geometry && TraitsOf(carried_.kind).has_place_in_boot_sector;
   hidden_sector_base_ = parameters.hidden_sector_base;
 }
 

@@ -68,13 +68,8 @@ void VisitFigures(Fields& fields, Info& info) {
   fields.Number(48, info.smallest_sector_count);
 }
 
-bool IsExt(FileSystemKind kind) {
-  return kind == FileSystemKind::kExt4 || kind == FileSystemKind::kExt3 ||
-         kind == FileSystemKind::kExt2;
-}
-bool IsFat(FileSystemKind kind) {
-  return kind == FileSystemKind::kFat16 || kind == FileSystemKind::kFat32;
-}
+bool IsExt(FileSystemKind kind) { return TraitsOf(kind).family == FileSystemFamily::kExt; }
+bool IsFat(FileSystemKind kind) { return TraitsOf(kind).family == FileSystemFamily::kFat; }
 
 // The same for the records that only some kinds have.
 template <typename Fields, typename Info>
