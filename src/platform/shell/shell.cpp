@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "platform/environment.h"
-#include "platform/failure.h"
+#include "platform/internal/failure.h"
+#include "platform/internal/little_endian.h"
 #include "platform/last_error.h"
-#include "platform/little_endian.h"
 #include "platform/paths.h"
 
 namespace platform {

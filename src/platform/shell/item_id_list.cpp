@@ -1,4 +1,4 @@
-#include "platform/little_endian.h"
+#include "platform/internal/little_endian.h"
 #include "platform/shell.h"
 
 namespace platform {
