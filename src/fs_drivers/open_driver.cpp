@@ -1,6 +1,7 @@
 #include "fs_drivers/open_driver.h"
 
 #include <new>
+#include <stdexcept>
 #include <vector>
 
 namespace {
@@ -15,6 +16,8 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
   } catch (const Common::Error&) {
     return nullptr;
   } catch (const std::bad_alloc&) {
+    return nullptr;
+  } catch (const std::length_error&) {
     return nullptr;
   }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <new>
+#include <stdexcept>
 #include <type_traits>
 #include <utility>
 
@@ -20,6 +21,8 @@ auto CallDriver(file_object& object, FileSystemDriver& driver, Steps&& steps) ->
   } catch (const Common::Error& error) {
     failure = error;
   } catch (const std::bad_alloc&) {
+    failure = Common::Error(Here(), file_errors::kNoMemory);
+  } catch (const std::length_error&) {  // more than could ever be allocated
     failure = Common::Error(Here(), file_errors::kNoMemory);
   }
   object.set_error(std::move(failure));
