@@ -77,6 +77,7 @@ struct FileInformation {
   uint64_t volume_id;
   uint32_t attributes;
   uint64_t size;
+  int64_t modified;
 };
 bool GetFileInformationByHandle(File& file, FileInformation& information);
 

@@ -213,6 +213,32 @@ TEST_F(BackupTest, ATreeComesBackTheSame) {
   EXPECT_EQ(StateOf(folder_.path() / "copy"), expected);
 }
 
+TEST_F(BackupTest, FollowsALinkWhenAskedTo) {
+  const fs::path file = folder_.Write("file", {1, 2, 3});
+  const timespec times[] = {{1'000'000'000, 0}, {1'000'000'000, 0}};
+  ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
+  fs::create_symlink("file", folder_.path() / "link");
+  RecordSink followed, direct;
+  ASSERT_FALSE(Backup("link", followed, nullptr, BackupRequest::kFollowLinks));
+  ASSERT_FALSE(Backup("file", direct));
+  ASSERT_EQ(followed.records.size(), 4u);
+  for (int record : {0, 1, 2}) EXPECT_EQ(followed.records[record], direct.records[record]);
+  ASSERT_FALSE(Restore("copy", followed.records));
+  EXPECT_EQ(fs::last_write_time(folder_.path() / "copy"), fs::last_write_time(file));
+
+  ASSERT_FALSE(Restore("link", followed.records, nullptr, RestoreRequest::kFollowLinks));
+  EXPECT_TRUE(fs::is_symlink(folder_.path() / "link"));
+}
+
+TEST_F(BackupTest, RefusesWhatIsNoFile) {
+  BackupRequest request;
+  RecordSink sink;
+  request.sink = &sink;
+  EXPECT_TRUE(BackupFile(u"C:\\dev\\null", request));
+  ASSERT_EQ(mkfifo((folder_.path() / "pipe").c_str(), 0600), 0);
+  EXPECT_TRUE(Backup("pipe", sink));
+}
+
 // --- Failures ------------------------------------------------------------------------------------
 
 // Gives bytes as the system gives backup data, and fails once in the middle.

@@ -72,6 +72,8 @@ Common::Error RepeatingBackuper::Open(FileHandle& file) {
                               file_errors::kReadFailed);
   }
   attributes_ = target.attributes;
+  entry_.modified = target.modified;
+  entry_.created = 0;  // that of the link says nothing
   return {};
 }
 

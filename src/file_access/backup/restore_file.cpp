@@ -265,10 +265,11 @@ Common::Error EntryRestorer::SetOwnership() {
         // The entry stays this user's own, so it must not run with another's rights.
         constexpr uint32_t kRunsAsOwner = 06000;
         platform::Ownership own;
-        if (!platform::GetOwnership(path(), false, own)) return {};
-        own.mode = ownership_->mode & ~kRunsAsOwner;
-        ownership_ = own;
-        continue;
+        if (platform::GetOwnership(path(), false, own)) {
+          own.mode = ownership_->mode & ~kRunsAsOwner;
+          platform::SetOwnership(path(), own);
+        }
+        return {};
       }
       default:
         return Common::Error(Here(), file_errors::kCanceled);

@@ -133,9 +133,9 @@ std::unique_ptr<BackupReader> BackupCalls::BackupRead(File& file) {
     FailFromErrno();
     return nullptr;
   }
-  bool ok = true;
-  if (S_ISREG(info.st_mode)) ok = DescribeData(file, static_cast<uint64_t>(info.st_size), streams);
-  if (S_ISLNK(info.st_mode)) ok = DescribeLink(file, streams);
+  const bool ok = S_ISREG(info.st_mode)   ? DescribeData(file, info.st_size, streams)
+                  : S_ISLNK(info.st_mode) ? DescribeLink(file, streams)
+                                          : S_ISDIR(info.st_mode) || Fail(ERROR_NOT_SUPPORTED);
   return ok ? std::make_unique<LinuxBackupReader>(file, std::move(streams)) : nullptr;
 }
 

@@ -24,7 +24,8 @@ bool GetFileInformationByHandle(File& file, FileInformation& information) {
                  .file_id = info.st_ino,
                  .volume_id = info.st_dev,
                  .attributes = AttributesOf(info.st_mode, leads_to_folder),
-                 .size = S_ISREG(info.st_mode) ? static_cast<uint64_t>(info.st_size) : 0};
+                 .size = S_ISREG(info.st_mode) ? static_cast<uint64_t>(info.st_size) : 0,
+                 .modified = ToFileTime(info.st_mtim.tv_sec, info.st_mtim.tv_nsec)};
   return true;
 }
 

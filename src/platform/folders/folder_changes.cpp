@@ -4,11 +4,13 @@
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
 
+#include <cerrno>
 #include <cstdint>
 #include <cstring>
 #include <string>
 
 #include "platform/internal/failure.h"
+#include "platform/last_error.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -29,7 +31,11 @@ FolderChanges::Id FolderChanges::Add(std::u16string_view path) {
   if (!PathToLinux(path, name)) return kNone;
   const Id folder = inotify_add_watch(events_.get(), name.c_str(), kChanges);
   if (folder < 0) {
-    FailFromErrno(name);
+    if (errno == ENOSPC) {
+      Fail(ERROR_TOO_MANY_OPEN_FILES);  // the disk has nothing to do with it
+    } else {
+      FailFromErrno(name);
+    }
     return kNone;
   }
   ++users_[folder];
