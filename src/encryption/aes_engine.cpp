@@ -1,3 +1,4 @@
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 
 #include <algorithm>
@@ -82,6 +83,10 @@ class AesCipher final : public CbcCipher {
 
 class AesEngine final : public CryptEngine {
  public:
+  // Otherwise OpenSSL takes its memory apart when the process ends, under calls that still run. It
+  // heeds this only when the host has not used it before.
+  AesEngine() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
+
   ProtectionScheme scheme() const override { return ProtectionScheme::kAes; }
   size_t block_size() const override { return kBlockSize; }
 

@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "kernel/never_destroyed.h"
+
 FileSystemCache& FileSystemCache::Shared() {
-  static FileSystemCache cache;
-  return cache;
+  static NeverDestroyed<FileSystemCache> cache;  // without volumes it holds no memory
+  return cache.object;
 }
 
 BlockRef FileSystemCache::Reference(CachedBlock& block) {

@@ -1,9 +1,7 @@
 #include "startup/process_objects.h"
 
-#include <cstddef>
-#include <new>
-
 #include "kernel/diagnostics/trace.h"
+#include "kernel/never_destroyed.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
 #include "startup/data_files.h"
@@ -11,10 +9,8 @@
 #include "startup/settings.h"
 
 ProcessObjects& ProcessObjects::Instance() {
-  // Never destroyed: calls may still run on other threads while the process ends.
-  alignas(ProcessObjects) static std::byte memory[sizeof(ProcessObjects)];
-  static auto* const instance = ::new (memory) ProcessObjects(platform::GetModuleFileNameW());
-  return *instance;
+  static NeverDestroyed<ProcessObjects> instance(platform::GetModuleFileNameW());
+  return instance.object;
 }
 
 namespace {
