@@ -105,11 +105,6 @@ TEST(NTFSProcessor, FixupFitsTheBootSectorToItsPlace) {
   EXPECT_EQ(LoadLe<uint32_t>(&boot[0x18]), 16u << 16 | 63);
   EXPECT_EQ(LoadLe<uint32_t>(&boot[0x1c]), 2000u);
   EXPECT_EQ(disk.Read(kStart + partition.LastSector(), 1), boot);
-
-  disk.ForgetWrites();
-  parameters.mark_dirty = true;
-  EXPECT_THROW(FixupPartition(info, parameters), UnsupportedFS);
-  EXPECT_TRUE(disk.writes().empty());
 }
 
 TEST(NTFSProcessor, FixupDoesNotDependOnTheRecord) {

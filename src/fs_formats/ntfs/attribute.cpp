@@ -18,7 +18,7 @@ std::vector<uint8_t> MakeAttribute(AttributeType type, std::u16string_view name,
   attribute::kLength.Set(record.data(), record.size());
   attribute::kNameLength.Set(record.data(), name.size());
   attribute::kNameOffset.Set(record.data(), header);
-  std::memcpy(record.data() + header, name.data(), 2 * name.size());
+  if (!name.empty()) std::memcpy(record.data() + header, name.data(), 2 * name.size());
   return record;
 }
 

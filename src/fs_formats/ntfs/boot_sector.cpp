@@ -14,6 +14,12 @@ uint32_t ParseRecordSize(uint8_t byte, uint32_t cluster_size, uint32_t sector_si
   return size >= -31 ? (1u << -size) / sector_size : 0;
 }
 
+uint8_t EncodeRecordSize(uint32_t sectors, const BootSector& boot) {
+  const uint32_t clusters = sectors / boot.cluster_size;
+  if (clusters > 0 && clusters <= 127) return clusters;
+  return -std::countr_zero(sectors * boot.sector_size);
+}
+
 bool AddsUp(const BootSector& boot) {
   if (!IsValidClusterFactor(boot.cluster_size) || !IsValidClusterFactor(boot.record_sectors) ||
       !IsValidClusterFactor(boot.index_record_sectors)) {
@@ -52,6 +58,18 @@ std::optional<BootSector> ParseBootSector(std::span<const uint8_t> sector) {
                                               boot.cluster_size, boot.sector_size);
   if (!AddsUp(boot)) return std::nullopt;
   return boot;
+}
+
+void StoreBootSector(const BootSector& boot, std::span<uint8_t> sector) {
+  uint8_t* bytes = sector.data();
+  boot_sector::kSectorSize.Set(bytes, boot.sector_size);
+  boot_sector::kClusterSize.Set(bytes, boot.cluster_size);
+  boot_sector::kTotalSectors.Set(bytes, boot.total_sectors);
+  boot_sector::kMftCluster.Set(bytes, boot.mft_cluster);
+  boot_sector::kMirrorCluster.Set(bytes, boot.mirror_cluster);
+  boot_sector::kRecordSize.Set(bytes, EncodeRecordSize(boot.record_sectors, boot));
+  boot_sector::kIndexRecordSize.Set(bytes, EncodeRecordSize(boot.index_record_sectors, boot));
+  boot_sector::kSerialNumber.Set(bytes, boot.serial_number);
 }
 
 }  // namespace ntfs

@@ -17,6 +17,8 @@ using fs_formats::Field;
 inline constexpr uint32_t kSystemName = 3;  // 8 bytes, kSystemNameValue
 inline constexpr Field<uint16_t> kSectorSize{0x0b};
 inline constexpr Field<uint8_t> kClusterSize{0x0d};  // sectors
+inline constexpr Field<uint8_t> kMedia{0x15};
+inline constexpr Field<uint16_t> kDriveNumber{0x24};
 inline constexpr Field<uint64_t> kTotalSectors{0x28};
 inline constexpr Field<uint64_t> kMftCluster{0x30};
 inline constexpr Field<uint64_t> kMirrorCluster{0x38};
@@ -27,6 +29,8 @@ inline constexpr Field<uint64_t> kSerialNumber{0x48};
 inline constexpr Field<uint16_t> kSignature{0x1fe};
 
 inline constexpr char kSystemNameValue[] = "NTFS    ";
+inline constexpr uint8_t kFixedDisk = 0xf8;        // kMedia
+inline constexpr uint16_t kFirstFixedDisk = 0x80;  // kDriveNumber
 
 }  // namespace boot_sector
 
@@ -54,5 +58,8 @@ bool IsValidClusterFactor(uint32_t sectors);
 // `sector` is a whole one of at least 512 bytes. Nothing when it is no NTFS boot sector, or one
 // that contradicts itself.
 std::optional<BootSector> ParseBootSector(std::span<const uint8_t> sector);
+
+// Writes all figures of `boot` into a boot sector, and nothing else.
+void StoreBootSector(const BootSector& boot, std::span<uint8_t> sector);
 
 }  // namespace ntfs

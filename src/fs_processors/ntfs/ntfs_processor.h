@@ -4,8 +4,9 @@
 // partition record are only passed on: a wrong one cannot make a fix-up write in the wrong place.
 #pragma once
 
-#include "fs_formats/ntfs/boot_sector.h"
 #include "fs_processors/fs_processor.h"
+#include "fs_processors/ntfs/ntfs_maps.h"
+#include "fs_processors/ntfs/ntfs_volume.h"
 
 namespace resizer {
 
@@ -16,18 +17,45 @@ class NTFSProcessor : public FSProcessor {
   FileSystemKind GetKind() const override { return FileSystemKind::kNtfs; }
   void Load() override;
 
-  // Makes the boot sector and its copy fit the partition. UnsupportedFS, and nothing is written,
-  // when the volume shall be marked for a check.
+  void Analyze(const AnalysisOptions& options) override;
+  void AnalyzeWithSnapshot() override;
+
+  void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) override;
+  void WriteMetadata() override;
+  void CopyFrom(FSProcessor& source) override;
+
+  // Makes the boot sector and its copy fit the partition, and removes the files that are not kept.
   void FixupInPlace(const ResizeParameters& parameters) override;
+  void SetExcludedFiles(const Bitmap& kept) override;
 
   PartitionInfo GetInfo() const override;
   void SetPartitionInfo(const PartitionInfo& info) override;
+  void SetVolumeLabel(const ResizeParameters& parameters) override;
+
+  Bitmap GetUsedBlocks() override { return std::move(maps_.used_clusters); }
+  MetadataBitmaps TakeMetadataBitmaps() override { return std::move(metadata_bitmaps_); }
+  Bitmap TakeExclusions() override { return std::move(kept_files_); }
+
+  void GetIncrementalHash(IncrementalHash& hash) override;
+  void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) override;
+  void SetExcludePagefiles(bool exclude) override { exclude_page_files_ = exclude; }
 
  private:
+  void LoadMft();
+  const Bitmap* kept_files() const { return has_selection_ ? &kept_files_ : nullptr; }
   uint64_t FindBootSectorCopy();
   bool IsBootSectorCopy(uint64_t position);
+  void WriteBootSectors(std::span<uint8_t> sector);
+  bool StoreLabel(const std::u16string& label);
+  void MarkDirty();
 
-  ntfs::BootSector boot_;  // zeros before Load
+  NtfsVolume volume_{*this};
+  NtfsMaps maps_;  // since an analysis
+  MetadataBitmaps metadata_bitmaps_;
+  Bitmap kept_files_;
+  bool has_selection_ = false;  // only `kept_files_` count
+  bool exclude_page_files_ = false;
+  ResizeParameters parameters_;  // of a target
 };
 
 }  // namespace resizer

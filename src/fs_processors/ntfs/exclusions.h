@@ -1,0 +1,19 @@
+// Removes files from a volume where it stands: their records and clusters become free, and their
+// names disappear from folders.
+//
+// The whole volume is read and checked first. Then the log file is wiped, since it could bring old
+// states back; then records, bitmaps and indexes are written. Nothing is undone when that fails.
+#pragma once
+
+#include "fs_processors/ntfs/ntfs_maps.h"
+
+namespace resizer {
+
+// Keeps the files in `kept`, among which the system's own must be, and nothing else. `old_layout`:
+// the volume's middle cluster holds a copy of the boot sector.
+void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout);
+
+// Gives a file record back: whoever still refers to its file will notice.
+void FreeRecord(const ntfs::FileRecord& record);
+
+}  // namespace resizer

@@ -1,0 +1,461 @@
+#include "fs_processors/ntfs/new_volume.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/file_record.h"
+#include "fs_formats/ntfs/file_time.h"
+#include "fs_formats/ntfs/index.h"
+#include "fs_formats/ntfs/upcase.h"
+#include "fs_formats/ntfs/update_sequence.h"
+#include "fs_processors/errors.h"
+#include "kernel/aligned_buffer.h"
+
+namespace resizer {
+
+using ntfs::AttributeType;
+namespace attribute = ntfs::attribute;
+namespace file_name = ntfs::file_name;
+namespace file_record = ntfs::file_record;
+namespace index_entry = ntfs::index_entry;
+namespace index_node = ntfs::index_node;
+namespace index_root = ntfs::index_root;
+namespace system_record = ntfs::system_record;
+
+using Bytes = std::vector<uint8_t>;
+
+namespace {
+
+constexpr uint64_t kBatchBytes = 4 << 20;
+constexpr uint64_t kNamedRecords = 11;  // those behind them are in use, but hold no file yet
+constexpr uint64_t kLongestLabel = 32;
+
+constexpr std::u16string_view kNames[kNamedRecords] = {
+    u"$MFT",    u"$MFTMirr", u"$LogFile", u"$Volume", u"$AttrDef", u".",
+    u"$Bitmap", u"$Boot",    u"$BadClus", u"$Quota",  u"$UpCase"};
+constexpr uint64_t kSortedByName[kNamedRecords] = {4, 8, 6, 7, 2, 0, 1, 9, 10, 3, 5};
+
+struct TypeDefinition {
+  std::u16string_view name;
+  uint32_t type;
+  uint32_t flags;
+  uint64_t smallest;
+  uint64_t largest;
+};
+constexpr uint64_t kAnySize = ~uint64_t{0};
+constexpr TypeDefinition kTypeDefinitions[] = {
+    {u"$STANDARD_INFORMATION", 0x10, 0x40, 48, 48},
+    {u"$ATTRIBUTE_LIST", 0x20, 0x80, 0, kAnySize},
+    {u"$FILE_NAME", 0x30, 0x42, 68, 578},
+    {u"$VOLUME_VERSION", 0x40, 0x40, 8, 8},
+    {u"$SECURITY_DESCRIPTOR", 0x50, 0x80, 0, kAnySize},
+    {u"$VOLUME_NAME", 0x60, 0x40, 2, 256},
+    {u"$VOLUME_INFORMATION", 0x70, 0x40, 12, 12},
+    {u"$DATA", 0x80, 0x00, 0, kAnySize},
+    {u"$INDEX_ROOT", 0x90, 0x40, 0, kAnySize},
+    {u"$INDEX_ALLOCATION", 0xa0, 0x80, 0, kAnySize},
+    {u"$BITMAP", 0xb0, 0x80, 0, kAnySize},
+    {u"$SYMBOLIC_LINK", 0xc0, 0x80, 0, kAnySize},
+    {u"$EA_INFORMATION", 0xd0, 0x40, 8, 8},
+    {u"$EA", 0xe0, 0x00, 0, 65536},
+};
+
+// Who may do what with a file: an owner, a group and a list of identifiers with their rights.
+using Identifier = std::vector<uint32_t>;  // its authority's number, then its parts
+const Identifier kSystem{5, 18};
+const Identifier kAdministrators{5, 32, 544};
+const Identifier kEveryone{1, 0};
+
+void Append(Bytes& bytes, std::span<const uint8_t> more) {
+  bytes.insert(bytes.end(), more.begin(), more.end());
+}
+template <typename T>
+void AppendNumber(Bytes& bytes, T number) {
+  uint8_t field[sizeof(T)];
+  StoreLe(field, number);
+  Append(bytes, field);
+}
+
+void AppendIdentifier(Bytes& bytes, const Identifier& identifier) {
+  const uint8_t header[] = {1, static_cast<uint8_t>(identifier.size() - 1), 0, 0, 0, 0,
+                            0, static_cast<uint8_t>(identifier[0])};
+  Append(bytes, header);
+  for (size_t i = 1; i < identifier.size(); ++i) AppendNumber(bytes, identifier[i]);
+}
+
+Bytes MakeSecurityDescriptor(std::initializer_list<Identifier> allowed, uint32_t rights,
+                             uint8_t inheritance) {
+  constexpr uint16_t kSelfRelativeWithList = 0x8004;
+  constexpr uint32_t kHeader = 20;
+  Bytes list;
+  for (const Identifier& identifier : allowed) {
+    Bytes entry = {0, inheritance, 0, 0};
+    AppendNumber(entry, rights);
+    AppendIdentifier(entry, identifier);
+    StoreLe<uint16_t>(&entry[2], entry.size());
+    Append(list, entry);
+  }
+  Bytes owner;
+  AppendIdentifier(owner, kAdministrators);
+  const uint32_t list_size = 8 + list.size();
+  Bytes descriptor;
+  AppendNumber<uint16_t>(descriptor, 1);
+  AppendNumber(descriptor, kSelfRelativeWithList);
+  AppendNumber<uint32_t>(descriptor, kHeader + list_size);                 // owner
+  AppendNumber<uint32_t>(descriptor, kHeader + list_size + owner.size());  // group
+  AppendNumber<uint32_t>(descriptor, 0);
+  AppendNumber(descriptor, kHeader);
+  AppendNumber<uint16_t>(descriptor, 2);
+  AppendNumber<uint16_t>(descriptor, list_size);
+  AppendNumber<uint32_t>(descriptor, allowed.size());
+  Append(descriptor, list);
+  Append(descriptor, owner);
+  Append(descriptor, owner);
+  return descriptor;
+}
+
+Bytes SecurityOf(uint64_t record) {
+  constexpr uint32_t kRead = 0x120089;
+  constexpr uint32_t kReadAndWrite = 0x12019f;
+  constexpr uint32_t kEverything = 0x1f01ff;
+  constexpr uint8_t kInherited = 3;  // by files and folders
+  switch (record) {
+    case system_record::kRoot:
+      return MakeSecurityDescriptor({kEveryone}, kEverything, kInherited);
+    case system_record::kVolume:
+    case system_record::kSecure:
+      return MakeSecurityDescriptor({kSystem, kAdministrators}, kReadAndWrite, 0);
+    default:
+      return MakeSecurityDescriptor({kSystem, kAdministrators},
+                                    record < kNamedRecords ? kRead : kReadAndWrite, 0);
+  }
+}
+
+class VolumeWriter {
+ public:
+  VolumeWriter(FSProcessor& partition, const NewVolumeShape& shape, const NewVolumeTraits& traits)
+      : partition_(partition),
+        shape_(shape),
+        traits_(traits),
+        layout_(shape.Layout()),
+        now_(ntfs::FromUnixSeconds(std::time(nullptr))) {}
+
+  void Write() {
+    WriteRange(layout_.record_bitmap, Bytes{0xff, 0xff});
+    WriteRecords();
+    const std::vector<char16_t> upcase = ntfs::MakeUpcaseTable();
+    WriteRange(layout_.upcase,
+               {reinterpret_cast<const uint8_t*>(upcase.data()), 2 * upcase.size()});
+    WriteRange(layout_.attribute_definitions, MakeAttributeDefinitions());
+    WriteRange(layout_.root_index, MakeRootIndex());
+    WriteRange(layout_.log_file, {}, 0xff);
+    WriteClusterBitmap();
+  }
+
+ private:
+  struct Data {
+    ClusterRange clusters;
+    uint64_t size = 0;
+  };
+  Data DataOf(uint64_t record) const;
+  Bytes MakeFileName(uint64_t record) const;
+  Bytes MakeAttributeDefinitions() const;
+  Bytes MakeRootIndex() const;
+  void FillRecord(const ntfs::FileRecord& record, uint64_t number) const;
+  void AddData(const ntfs::FileRecord& record, AttributeType type, std::u16string_view name,
+               const Data& data) const;
+  void AddBadClusters(const ntfs::FileRecord& record) const;
+  void AddRootIndex(const ntfs::FileRecord& record) const;
+  void WriteRecords();
+  void WriteClusterBitmap();
+  void WriteRange(const ClusterRange& range, std::span<const uint8_t> contents, uint8_t filler = 0);
+
+  FSProcessor& partition_;
+  const NewVolumeShape shape_;
+  const NewVolumeTraits traits_;
+  const NewVolumeLayout layout_;
+  const uint64_t now_;
+};
+
+VolumeWriter::Data VolumeWriter::DataOf(uint64_t record) const {
+  const uint64_t record_bytes = uint64_t{shape_.record_sectors} * shape_.sector_bytes;
+  const auto whole = [&](const ClusterRange& range) {
+    return Data{range, range.count * shape_.cluster_bytes()};
+  };
+  switch (record) {
+    case system_record::kMft:
+      return {layout_.records, shape_.record_count * record_bytes};
+    case system_record::kMirror:
+      return {layout_.mirror, NewVolumeLayout::kMirrorRecords * record_bytes};
+    case system_record::kLogFile:
+      return whole(layout_.log_file);
+    case system_record::kAttributeDefinitions:
+      return {layout_.attribute_definitions, NewVolumeLayout::kAttributeDefinitionsSize};
+    case system_record::kBitmap:
+      return {layout_.cluster_bitmap, (shape_.cluster_count + 63) / 64 * 8};
+    case system_record::kBoot:
+      return whole(layout_.boot_area);
+    case system_record::kUpcase:
+      return {layout_.upcase, NewVolumeLayout::kUpcaseSize};
+    default:
+      return {};
+  }
+}
+
+Bytes VolumeWriter::MakeFileName(uint64_t record) const {
+  const std::u16string_view name = kNames[record];
+  const Data data = DataOf(record);
+  Bytes value(file_name::kName + 2 * name.size());
+  file_name::kParent.Set(value.data(),
+                         ntfs::MakeReference(system_record::kRoot, system_record::kRoot));
+  for (const auto& time : {file_name::kCreationTime, file_name::kModificationTime,
+                           file_name::kChangeTime, file_name::kAccessTime}) {
+    time.Set(value.data(), now_);
+  }
+  file_name::kAllocatedSize.Set(value.data(), data.clusters.count * shape_.cluster_bytes());
+  file_name::kDataSize.Set(value.data(), data.size);
+  file_name::kAttributes.Set(value.data(),
+                             file_name::kHidden | file_name::kSystem |
+                                 (record == system_record::kRoot ? file_name::kDirectory : 0));
+  file_name::kLength.Set(value.data(), name.size());
+  file_name::kNamespace.Set(value.data(), file_name::kWin32AndDos);
+  std::memcpy(&value[file_name::kName], name.data(), 2 * name.size());
+  return value;
+}
+
+void Insert(const ntfs::FileRecord& record, const Bytes& new_attribute) {
+  if (!record.Insert(new_attribute)) {
+    ThrowInternalError(Here(), "Internal error: record overflowed");
+  }
+}
+
+void VolumeWriter::AddData(const ntfs::FileRecord& record, AttributeType type,
+                           std::u16string_view name, const Data& data) const {
+  ntfs::RunList runs;
+  runs.Append(data.clusters.first, data.clusters.count);
+  Bytes bytes = ntfs::MakeNonResidentAttribute(type, name, runs);
+  attribute::kAllocatedSize.Set(bytes.data(), data.clusters.count * shape_.cluster_bytes());
+  attribute::kDataSize.Set(bytes.data(), data.size);
+  attribute::kInitializedSize.Set(bytes.data(), data.size);
+  Insert(record, bytes);
+}
+
+// A file as large as the volume, of which only clusters that cannot be used are allocated.
+void VolumeWriter::AddBadClusters(const ntfs::FileRecord& record) const {
+  ntfs::RunList runs;
+  runs.Append(ntfs::kHole, shape_.cluster_count);
+  Bytes bytes = ntfs::MakeNonResidentAttribute(AttributeType::kData, ntfs::kBadClusterData, runs);
+  attribute::kAllocatedSize.Set(bytes.data(), shape_.cluster_count * shape_.cluster_bytes());
+  attribute::kDataSize.Set(bytes.data(), shape_.cluster_count * shape_.cluster_bytes());
+  Insert(record, bytes);
+}
+
+void VolumeWriter::AddRootIndex(const ntfs::FileRecord& record) const {
+  const uint32_t record_bytes = shape_.index_record_sectors * shape_.sector_bytes;
+  constexpr uint32_t kEntrySize = index_entry::kKey + 8;
+  Bytes root(index_root::kNode + index_node::kHeader + kEntrySize);
+  index_root::kIndexedType.Set(root.data(), static_cast<uint32_t>(AttributeType::kFileName));
+  index_root::kCollation.Set(root.data(), index_root::kByFileName);
+  index_root::kRecordSize.Set(root.data(), record_bytes);
+  index_root::kRecordVcns.Set(root.data(), ntfs::RecordVcns(record_bytes, shape_.cluster_bytes()));
+  uint8_t* node = &root[index_root::kNode];
+  index_node::kFirstEntry.Set(node, index_node::kHeader);
+  index_node::kUsed.Set(node, index_node::kHeader + kEntrySize);
+  index_node::kAllocated.Set(node, index_node::kHeader + kEntrySize);
+  index_node::kFlags.Set(node, index_node::kHasChildren);
+  uint8_t* entry = node + index_node::kHeader;  // the only child is number 0
+  index_entry::kLength.Set(entry, kEntrySize);
+  index_entry::kFlags.Set(entry, index_entry::kHasChild | index_entry::kIsLast);
+
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kIndexRoot, ntfs::kFolderIndex, root));
+  AddData(record, AttributeType::kIndexAllocation, ntfs::kFolderIndex,
+          {layout_.root_index, record_bytes});
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kBitmap, ntfs::kFolderIndex,
+                                             Bytes{1, 0, 0, 0, 0, 0, 0, 0}));
+  file_record::kFlags.Set(record.bytes().data(), file_record::kInUse | file_record::kDirectory);
+}
+
+void VolumeWriter::FillRecord(const ntfs::FileRecord& record, uint64_t number) const {
+  namespace standard_information = ntfs::standard_information;
+  const bool is_root = number == system_record::kRoot;
+  Bytes information(standard_information::kShortSize);
+  for (size_t i = 0; i < 4; ++i) StoreLe(&information[8 * i], now_);
+  standard_information::kAttributes.Set(
+      information.data(),
+      file_name::kHidden | file_name::kSystem | (is_root ? file_name::kDirectory : 0));
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kStandardInformation, {}, information));
+  if (number >= system_record::kFirstUserFile) {
+    file_record::kFlags.Set(record.bytes().data(), 0);  // free
+    return;
+  }
+  if (number < kNamedRecords) {
+    file_record::kLinkCount.Set(record.bytes().data(), 1);
+    Bytes name = ntfs::MakeResidentAttribute(AttributeType::kFileName, {}, MakeFileName(number));
+    attribute::kIndexed.Set(name.data(), 1);
+    Insert(record, name);
+  }
+  Insert(record,
+         ntfs::MakeResidentAttribute(AttributeType::kSecurityDescriptor, {}, SecurityOf(number)));
+  if (number == system_record::kVolume) {
+    const std::u16string label = traits_.label.substr(0, kLongestLabel);
+    Insert(record, ntfs::MakeResidentAttribute(
+                       AttributeType::kVolumeName, {},
+                       {reinterpret_cast<const uint8_t*>(label.data()), 2 * label.size()}));
+    Bytes volume(ntfs::volume_information::kSize);
+    ntfs::volume_information::kMajorVersion.Set(volume.data(), 1);
+    ntfs::volume_information::kMinorVersion.Set(volume.data(), 2);
+    if (traits_.dirty) {
+      ntfs::volume_information::kFlags.Set(volume.data(), ntfs::volume_information::kDirty);
+    }
+    Insert(record, ntfs::MakeResidentAttribute(AttributeType::kVolumeInformation, {}, volume));
+  }
+  if (is_root) {
+    AddRootIndex(record);
+  } else if (const Data data = DataOf(number); data.size > 0) {
+    AddData(record, AttributeType::kData, {}, data);
+  } else {
+    Insert(record, ntfs::MakeResidentAttribute(AttributeType::kData, {}, {}));
+  }
+  if (number == system_record::kBadClusters) AddBadClusters(record);
+  if (number == system_record::kMft) {
+    AddData(record, AttributeType::kBitmap, {},
+            {layout_.record_bitmap, (shape_.record_count + 63) / 64 * 8});
+  }
+}
+
+void VolumeWriter::WriteRecords() {
+  const uint64_t record_bytes = uint64_t{shape_.record_sectors} * shape_.sector_bytes;
+  // Batches are whole clusters and, the first, holds what the mirror copies.
+  const uint64_t batch = std::max<uint64_t>(kBatchBytes, shape_.cluster_bytes());
+  const uint64_t total = layout_.records.count * shape_.cluster_bytes();
+  AlignedBuffer buffer(std::min(batch, total));
+  const uint64_t first_sector = layout_.records.first * shape_.cluster_sectors;
+  for (uint64_t done = 0; done < total; done += buffer.size()) {
+    const uint64_t size = std::min<uint64_t>(buffer.size(), total - done);
+    for (uint64_t offset = 0; offset + record_bytes <= size; offset += record_bytes) {
+      const uint64_t number = (done + offset) / record_bytes;
+      const auto bytes = std::span<uint8_t>(buffer).subspan(offset, record_bytes);
+      const auto sequence = static_cast<uint16_t>(number);
+      FillRecord(ntfs::FileRecord::Format(bytes, number, std::max<uint16_t>(sequence, 1)), number);
+      ntfs::AddUpdateSequence(bytes);
+    }
+    partition_.WriteSectors(first_sector + done / shape_.sector_bytes, size / shape_.sector_bytes,
+                            buffer.data());
+    if (done == 0) {
+      WriteRange(layout_.mirror, {buffer.data(), NewVolumeLayout::kMirrorRecords * record_bytes});
+    }
+  }
+}
+
+Bytes VolumeWriter::MakeAttributeDefinitions() const {
+  namespace definition = ntfs::attribute_definition;
+  Bytes table(std::size(kTypeDefinitions) * definition::kSize);
+  uint8_t* entry = table.data();
+  for (const TypeDefinition& each : kTypeDefinitions) {
+    std::memcpy(entry, each.name.data(), 2 * each.name.size());
+    definition::kType.Set(entry, each.type);
+    definition::kFlags.Set(entry, each.flags);
+    definition::kSmallestSize.Set(entry, each.smallest);
+    definition::kLargestSize.Set(entry, each.largest);
+    entry += definition::kSize;
+  }
+  return table;
+}
+
+Bytes VolumeWriter::MakeRootIndex() const {
+  Bytes record(uint64_t{shape_.index_record_sectors} * shape_.sector_bytes);
+  ntfs::FormatIndexRecord(record, 0);
+  uint8_t* node = &record[ntfs::index_record::kNode];
+  uint32_t used = index_node::kUsed.Get(node);
+  const auto add = [&](uint64_t reference, const Bytes& key, uint8_t flags) {
+    const uint32_t length = (index_entry::kKey + key.size() + 7) / 8 * 8;
+    if (ntfs::index_record::kNode + used + length > record.size()) {
+      ThrowInternalError(Here(), "Internal error: root directory overflowed");
+    }
+    uint8_t* entry = node + used;
+    index_entry::kReference.Set(entry, reference);
+    index_entry::kLength.Set(entry, length);
+    index_entry::kKeyLength.Set(entry, key.size());
+    index_entry::kFlags.Set(entry, flags);
+    std::ranges::copy(key, entry + index_entry::kKey);
+    used += length;
+  };
+  for (const uint64_t number : kSortedByName) {
+    const uint16_t sequence = std::max<uint16_t>(number, 1);
+    add(ntfs::MakeReference(number, sequence), MakeFileName(number), 0);
+  }
+  add(0, {}, index_entry::kIsLast);
+  index_node::kUsed.Set(node, used);
+  ntfs::AddUpdateSequence(record);
+  return record;
+}
+
+// Everything up to the bitmap itself is in use, and whatever lies behind the volume.
+void VolumeWriter::WriteClusterBitmap() {
+  const uint64_t used = layout_.used_clusters();
+  const uint64_t total = layout_.cluster_bitmap.count * shape_.cluster_bytes();
+  const uint64_t batch = std::max<uint64_t>(kBatchBytes, shape_.cluster_bytes());
+  AlignedBuffer buffer(std::min(batch, total));
+  for (uint64_t done = 0; done < total; done += buffer.size()) {
+    const uint64_t size = std::min<uint64_t>(buffer.size(), total - done);
+    std::ranges::fill(std::span<uint8_t>(buffer), 0xff);
+    const uint64_t first = std::max(used, done * 8);
+    const uint64_t end = std::min(shape_.cluster_count, (done + size) * 8);
+    if (first < end) ClearBitRange(buffer.data(), first - done * 8, end - done * 8);
+    partition_.WriteSectors(
+        layout_.cluster_bitmap.first * shape_.cluster_sectors + done / shape_.sector_bytes,
+        size / shape_.sector_bytes, buffer.data());
+  }
+}
+
+void VolumeWriter::WriteRange(const ClusterRange& range, std::span<const uint8_t> contents,
+                              uint8_t filler) {
+  const uint64_t total = range.count * shape_.cluster_bytes();
+  const uint64_t batch = std::max<uint64_t>(kBatchBytes, shape_.cluster_bytes());
+  AlignedBuffer buffer(std::min(batch, total));
+  for (uint64_t done = 0; done < total; done += buffer.size()) {
+    const uint64_t size = std::min<uint64_t>(buffer.size(), total - done);
+    std::ranges::fill(std::span<uint8_t>(buffer), filler);
+    if (done < contents.size()) {
+      std::ranges::copy(contents.subspan(done, std::min(size, contents.size() - done)),
+                        buffer.data());
+    }
+    partition_.WriteSectors(range.first * shape_.cluster_sectors + done / shape_.sector_bytes,
+                            size / shape_.sector_bytes, buffer.data());
+    partition_.progress().Update(partition_.written_sectors());
+  }
+}
+
+}  // namespace
+
+std::vector<uint8_t> MakeBootSector(const ntfs::BootSector& boot) {
+  namespace boot_sector = ntfs::boot_sector;
+  constexpr uint8_t kJump[] = {0xeb, 0x52, 0x90};
+  // Prints the text behind it, then halts.
+  constexpr uint32_t kCodeOffset = 0x54;
+  constexpr uint8_t kCode[] = {0xfc, 0x31, 0xc0, 0x8e, 0xd8, 0xbe, 0x6d, 0x7c, 0xac,
+                               0x08, 0xc0, 0x74, 0x09, 0xb4, 0x0e, 0xbb, 0x07, 0x00,
+                               0xcd, 0x10, 0xeb, 0xf2, 0xf4, 0xeb, 0xfd};
+  constexpr char kText[] = "This volume is not bootable.\r\n";
+  static_assert(0x7c00 + kCodeOffset + sizeof(kCode) == 0x7c6d);
+  Bytes sector(boot.sector_size);
+  std::ranges::copy(kJump, sector.begin());
+  std::memcpy(&sector[boot_sector::kSystemName], boot_sector::kSystemNameValue, 8);
+  std::ranges::copy(kCode, sector.begin() + kCodeOffset);
+  std::ranges::copy(kText, sector.begin() + kCodeOffset + sizeof(kCode));
+  boot_sector::kMedia.Set(sector.data(), boot_sector::kFixedDisk);
+  boot_sector::kDriveNumber.Set(sector.data(), boot_sector::kFirstFixedDisk);
+  boot_sector::kSignature.Set(sector.data(), 0xaa55);
+  ntfs::StoreBootSector(boot, sector);
+  return sector;
+}
+
+void WriteNewVolume(FSProcessor& partition, const NewVolumeShape& shape,
+                    const NewVolumeTraits& traits) {
+  VolumeWriter(partition, shape, traits).Write();
+}
+
+}  // namespace resizer

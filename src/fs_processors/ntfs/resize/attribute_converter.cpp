@@ -1,0 +1,143 @@
+#include "fs_processors/ntfs/resize/attribute_converter.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/index.h"
+#include "fs_formats/ntfs/upcase.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/ntfs/index_reader.h"
+#include "fs_processors/ntfs/index_rebuild.h"
+#include "fs_processors/ntfs/resize/cluster_demand.h"
+
+namespace resizer {
+
+using ntfs::AttributeType;
+namespace attribute_field = ntfs::attribute;
+namespace system_record = ntfs::system_record;
+
+namespace {
+
+constexpr uint64_t BitmapBytes(uint64_t count) { return (count + 63) / 64 * 8; }
+
+}  // namespace
+
+std::optional<std::vector<uint8_t>> AttributeConverter::Convert(uint64_t file,
+                                                                const ntfs::Attribute& attribute,
+                                                                const ntfs::RunList& runs) const {
+  if (attribute.resident()) {
+    if (attribute.type() == AttributeType::kFileName) return ConvertFileName(file, attribute);
+    if (attribute.type() == AttributeType::kIndexRoot) return ConvertIndexRoot(attribute);
+    return std::nullopt;
+  }
+  if (IsRemade(file, attribute)) return Remake(file, attribute);
+  const ntfs::RunList converted = map_.Convert(runs);
+  if (!changes_cluster_size() && converted.runs() == runs.runs()) return std::nullopt;
+  Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), converted,
+                                                attribute.bytes());
+  if (converted.first_vcn() == 0) ConvertSizes(record, converted);
+  return record;
+}
+
+// The sizes of the first piece. In bytes they only change with larger clusters.
+void AttributeConverter::ConvertSizes(Bytes& record, const ntfs::RunList& runs) const {
+  using namespace attribute_field;
+  uint8_t* bytes = record.data();
+  const uint16_t flags = kFlags.Get(bytes);
+  uint8_t unit = kCompressionUnit.Get(bytes);
+  if (unit != 0) unit += std::countr_zero(ratio_.source);
+  if (ratio_.target > 1) {
+    const uint8_t larger = std::countr_zero(ratio_.target);
+    if (unit > larger) {
+      unit -= larger;
+    } else if (unit != 0) {
+      // Everything is expanded. What were holes stays so.
+      unit = 0;
+      if (flags & kCompressionMask) kFlags.Set(bytes, (flags & ~kCompressionMask) | kSparse);
+    }
+    kAllocatedSize.Set(bytes, runs.end_vcn() * target_.ClusterBytes());
+    if (flags & kHasHoles) {
+      kCompressedSize.Set(bytes, runs.AllocatedClusters() * target_.ClusterBytes());
+    }
+  }
+  kCompressionUnit.Set(bytes, unit);
+}
+
+std::vector<uint8_t> AttributeConverter::Remake(uint64_t file,
+                                                const ntfs::Attribute& attribute) const {
+  using namespace attribute_field;
+  ntfs::RunList runs;
+  uint64_t size = 0;
+  uint64_t initialized = 0;
+  if (file == system_record::kBadClusters) {
+    runs.Append(ntfs::kHole, target_.ClusterCount());
+    size = target_.ClusterCount() * target_.ClusterBytes();
+  } else if (file == system_record::kMft) {
+    runs = remade_.record_bitmap;
+    initialized = size = BitmapBytes(source_.record_count());
+  } else if (file == system_record::kBitmap) {
+    runs = remade_.cluster_bitmap;
+    initialized = size = BitmapBytes(target_.ClusterCount());
+  } else {
+    runs = remade_.log_file;
+    initialized = size = runs.end_vcn() * target_.ClusterBytes();
+  }
+  Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), runs);
+  kAllocatedSize.Set(record.data(), runs.end_vcn() * target_.ClusterBytes());
+  kDataSize.Set(record.data(), size);
+  kInitializedSize.Set(record.data(), initialized);
+  return record;
+}
+
+// The names of the new files tell their sizes.
+std::optional<std::vector<uint8_t>> AttributeConverter::ConvertFileName(
+    uint64_t file, const ntfs::Attribute& attribute) const {
+  const ntfs::RunList* runs = file == system_record::kLogFile  ? &remade_.log_file
+                              : file == system_record::kBitmap ? &remade_.cluster_bitmap
+                                                               : nullptr;
+  if (!runs) return std::nullopt;
+  if (attribute.value().size() < ntfs::file_name::kName) throw CorruptFileRecord(Here());
+  Bytes record(attribute.record().begin(), attribute.record().end());
+  const uint64_t allocated = runs->end_vcn() * target_.ClusterBytes();
+  uint8_t* value = ntfs::Attribute(record.data()).value().data();
+  ntfs::file_name::kAllocatedSize.Set(value, allocated);
+  ntfs::file_name::kDataSize.Set(
+      value, file == system_record::kLogFile ? allocated : BitmapBytes(target_.ClusterCount()));
+  return record;
+}
+
+std::optional<std::vector<uint8_t>> AttributeConverter::ConvertIndexRoot(
+    const ntfs::Attribute& attribute) const {
+  const IndexShape shape = CheckIndexRoot(source_, attribute);
+  std::optional<Bytes> record;
+  if (kept_files_ && shape.children == 0 &&
+      ntfs::NamesEqualIgnoringCase(attribute.name(), ntfs::kFolderIndex)) {
+    if (const auto value = RemoveFromRoot(source_, attribute, *kept_files_)) {
+      record = ntfs::MakeResidentAttribute(attribute.type(), attribute.name(), *value);
+    }
+  }
+  const uint32_t vcns = ntfs::RecordVcns(shape.record_bytes, target_.ClusterBytes());
+  if (vcns == shape.record_vcns) return record;
+  if (!record) record.emplace(attribute.record().begin(), attribute.record().end());
+  const ntfs::Attribute root(record->data());
+  ntfs::index_root::kRecordVcns.Set(root.value().data(), vcns);
+  if (shape.children > 0) {
+    ConvertChildren(NodeOfRoot(root), shape.record_vcns, vcns);
+  }
+  return record;
+}
+
+void FollowCompression(const ntfs::Attribute& information, const ntfs::Attribute& data) {
+  const auto& field = ntfs::standard_information::kAttributes;
+  if (information.value().size() < ntfs::standard_information::kShortSize) return;
+  uint8_t* value = information.value().data();
+  const uint32_t flags = field.Get(value);
+  const bool is_compressed = data.flags() & attribute_field::kCompressionMask;
+  if ((flags & ntfs::file_name::kCompressed) == 0 || data.resident() || is_compressed) return;
+  const uint32_t sparse = data.flags() & attribute_field::kSparse ? ntfs::file_name::kSparse : 0;
+  field.Set(value, (flags & ~ntfs::file_name::kCompressed) | sparse);
+}
+
+}  // namespace resizer

@@ -1,0 +1,65 @@
+// Rewrites attributes for a target: their clusters lie elsewhere there, may have another size, and
+// some of the system's own files are new.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "fs_formats/ntfs/attribute.h"
+#include "fs_processors/ntfs/ntfs_volume.h"
+#include "fs_processors/ntfs/resize/cluster_map.h"
+
+namespace resizer {
+
+// Files that a copy makes anew, and where it puts them.
+struct RemadeFiles {
+  ntfs::RunList record_bitmap;
+  ntfs::RunList log_file;
+  ntfs::RunList cluster_bitmap;
+};
+
+class AttributeConverter {
+ public:
+  // `target` has the figures of the target's boot sector. `kept_files`, which may be null, leaves
+  // the others out. All outlive the converter.
+  AttributeConverter(const NtfsVolume& source, const ntfs::BootSector& target,
+                     const ClusterMap& map, const RemadeFiles& remade, const Bitmap* kept_files)
+      : source_(source),
+        target_(target),
+        map_(map),
+        ratio_(map.ratio()),
+        remade_(remade),
+        kept_files_(kept_files) {}
+
+  // The attribute's new record; nothing when it stays as it is. `runs` are those of `attribute`, or
+  // of all its pieces; with larger clusters always the latter. Of a resident one they do not
+  // matter.
+  std::optional<std::vector<uint8_t>> Convert(uint64_t file, const ntfs::Attribute& attribute,
+                                              const ntfs::RunList& runs) const;
+
+  bool changes_cluster_size() const { return ratio_.source != ratio_.target; }
+  const ClusterRatio& ratio() const { return ratio_; }
+  const Bitmap* kept_files() const { return kept_files_; }
+
+ private:
+  using Bytes = std::vector<uint8_t>;
+
+  std::optional<Bytes> ConvertFileName(uint64_t file, const ntfs::Attribute& attribute) const;
+  std::optional<Bytes> ConvertIndexRoot(const ntfs::Attribute& attribute) const;
+  Bytes Remake(uint64_t file, const ntfs::Attribute& attribute) const;
+  void ConvertSizes(Bytes& record, const ntfs::RunList& runs) const;
+
+  const NtfsVolume& source_;
+  const ntfs::BootSector& target_;
+  const ClusterMap& map_;
+  const ClusterRatio ratio_;
+  const RemadeFiles& remade_;
+  const Bitmap* kept_files_;
+};
+
+// A file tells in its standard information whether its main data is compressed. Lets `information`
+// follow when `data` no longer is.
+void FollowCompression(const ntfs::Attribute& information, const ntfs::Attribute& data);
+
+}  // namespace resizer

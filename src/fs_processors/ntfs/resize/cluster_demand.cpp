@@ -1,0 +1,196 @@
+#include "fs_processors/ntfs/resize/cluster_demand.h"
+
+#include <algorithm>
+
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/upcase.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/ntfs/resize/whole_attribute.h"
+
+namespace resizer {
+
+using ntfs::AttributeType;
+namespace system_record = ntfs::system_record;
+
+namespace {
+
+uint64_t DivideUp(uint64_t value, uint64_t divisor) {
+  return value / divisor + (value % divisor != 0);
+}
+
+}  // namespace
+
+bool IsRemade(uint64_t record, const ntfs::Attribute& attribute) {
+  const bool is_data = attribute.type() == AttributeType::kData;
+  switch (record) {
+    case system_record::kMft:
+      return attribute.type() == AttributeType::kBitmap && attribute.unnamed();
+    case system_record::kLogFile:
+    case system_record::kBitmap:
+      return is_data && attribute.unnamed();
+    case system_record::kBadClusters:
+      return is_data && ntfs::NamesEqualIgnoringCase(attribute.name(), ntfs::kBadClusterData);
+    default:
+      return false;
+  }
+}
+
+ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
+                             const ClusterRatio& ratio)
+    : volume_(volume), ratio_(ratio) {
+  if (ratio_.target == 1) {
+    TakeUsedClusters(maps.used_clusters);
+  } else {
+    TakeFiles(maps.used_records, kept_files);
+  }
+}
+
+// One block of neighbouring clusters that go on in the target as they are.
+void ClusterDemand::TakeWhole(uint64_t first, uint64_t clusters) {
+  const uint64_t units = clusters * ratio_.source;
+  blocks_.push_back({units, runs_.size(), 1});
+  runs_.push_back({first * ratio_.source, 0, units});
+}
+
+void ClusterDemand::TakeUsedClusters(const Bitmap& used) {
+  const uint64_t leading =
+      DivideUp(volume_.leading_records() * volume_.record_sectors(), volume_.cluster_sectors());
+  const uint64_t mirror =
+      DivideUp(volume_.mirror_records() * volume_.record_sectors(), volume_.cluster_sectors());
+  std::vector<BitRun> whole = {
+      {volume_.boot().mft_cluster, volume_.boot().mft_cluster + leading},
+      {volume_.boot().mirror_cluster, volume_.boot().mirror_cluster + mirror}};
+  std::ranges::sort(whole, {}, &BitRun::from);
+  whole.insert(whole.begin(), {0, volume_.boot_clusters()});
+
+  uint64_t position = 0;
+  const auto take_up_to = [&](uint64_t end) {
+    while (true) {
+      const BitRun run = used.FindSetRun(position, end);
+      if (run.length() == 0) break;
+      TakeWhole(run.from, run.length());
+      position = run.to;
+    }
+    position = end;
+  };
+  for (const BitRun& each : whole) {
+    if (each.from < position) throw FullCopyingRequired(Here());
+    take_up_to(each.from);
+    groups_.push_back({blocks_.size(), blocks_.size() + 1});
+    TakeWhole(each.from, each.length());
+    position = each.to;
+  }
+  take_up_to(used.count());
+}
+
+void ClusterDemand::TakeFiles(const Bitmap& records, const Bitmap* kept_files) {
+  FileRecordBuffer record(volume_);
+  const auto take_file = [&](uint64_t number) {
+    FileAttributes file(volume_, record);
+    // The records of an attribute are found again by its type and name.
+    struct Key {
+      AttributeType type;
+      std::u16string name;
+    };
+    std::vector<Key> keys;
+    if (file.has_list()) {
+      for (const ntfs::AttributeListEntry& entry : file.list()) {
+        if (entry.first_vcn == 0) keys.push_back({entry.type, entry.name});
+      }
+    } else {
+      for (const ntfs::Attribute each : record.record().attributes()) {
+        if (!each.resident()) keys.push_back({each.type(), each.name()});
+      }
+    }
+    for (const Key& key : keys) {
+      if (key.type == AttributeType::kAttributeList) continue;  // is made anew
+      const std::optional<WholeAttribute> whole = LoadWhole(file, key.type, key.name);
+      if (!whole) continue;
+      const ntfs::Attribute first = whole->attribute();
+      if (!first.resident() && !IsRemade(number, first)) TakeAttribute(first, whole->runs);
+    }
+  };
+  const auto take_group = [&](uint64_t number) {
+    const size_t first = blocks_.size();
+    record.Load(number);
+    take_file(number);
+    groups_.push_back({first, blocks_.size()});
+  };
+  take_group(system_record::kBoot);
+  take_group(system_record::kMft);
+  take_group(system_record::kMirror);
+  RecordReader(volume_).ForEach(records, [&](uint64_t number, std::span<uint8_t> image) {
+    if (number == system_record::kBoot || number == system_record::kMft ||
+        number == system_record::kMirror) {
+      return;
+    }
+    record.LoadFrom(number, image);
+    if (record.is_base() && (!kept_files || IsKept(*kept_files, number))) take_file(number);
+  });
+}
+
+void ClusterDemand::TakeAttribute(const ntfs::Attribute& first, const ntfs::RunList& runs) {
+  shared_vcn_ = ~uint64_t{0};
+  for (const ntfs::Run& run : runs.runs()) {
+    if (!run.is_hole()) TakeRun(run.vcn, run.lcn, run.length);
+  }
+  const uint32_t unit = CompressionUnit(volume_, first);
+  if (unit == 0) throw FullCopyingRequired(Here());
+  if (unit > 1) FindUnitsToExpand(runs, unit);
+}
+
+void ClusterDemand::TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length) {
+  const uint64_t size = ratio_.target;
+  while (length > 0) {
+    const uint64_t place = vcn % size;
+    uint64_t taken = 0;
+    if (place == 0 && length >= size) {
+      taken = length / size * size;
+      blocks_.push_back({taken / size, runs_.size(), 1});
+      shared_vcn_ = ~uint64_t{0};
+    } else {
+      taken = std::min(length, size - place);
+      if (vcn / size != shared_vcn_) blocks_.push_back({1, runs_.size(), 0});
+      shared_vcn_ = vcn / size;
+      ++blocks_.back().run_count;
+    }
+    runs_.push_back({lcn, place, taken});
+    vcn += taken;
+    lcn += taken;
+    length -= taken;
+  }
+}
+
+// A unit is compressed when some of its clusters are there and the others not. With larger clusters
+// none may be missing any more, or the unit is smaller than a cluster.
+void ClusterDemand::FindUnitsToExpand(const ntfs::RunList& runs, uint32_t unit) {
+  const uint32_t size = ratio_.target;
+  uint64_t done = 0;  // units before this number were looked at
+  for (const ntfs::Run& run : runs.runs()) {
+    if (run.is_hole()) continue;
+    for (uint64_t i = std::max(run.vcn / unit, done); i * unit < run.end(); ++i) {
+      done = i + 1;
+      const uint64_t first = i * unit;
+      uint64_t present = 0;
+      for (uint64_t vcn = first; vcn < first + unit;) {
+        const std::optional<ntfs::Run> found = runs.Find(vcn);
+        if (!found) break;
+        const uint64_t length = std::min(found->length, first + unit - vcn);
+        if (!found->is_hole()) present += length;
+        vcn += length;
+      }
+      const bool is_compressed = present > 0 && present < unit;
+      if (!is_compressed || (unit > size && DivideUp(present, size) < unit / size)) continue;
+      UnitToExpand expand;
+      expand.length = std::min(unit, size);
+      for (uint64_t vcn = first; vcn < first + unit; vcn += size) {
+        const std::optional<ntfs::Run> found = runs.Find(vcn);
+        if (!found || found->is_hole()) throw FullCopyingRequired(Here());
+        expand.sources.push_back(found->lcn);
+      }
+      to_expand_.push_back(std::move(expand));
+    }
+  }
+}
+
+}  // namespace resizer

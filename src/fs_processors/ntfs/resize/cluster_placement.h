@@ -1,0 +1,54 @@
+// Gives everything that a target must hold its clusters.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs_processors/fs_processor.h"
+#include "fs_processors/ntfs/resize/cluster_demand.h"
+
+namespace resizer {
+
+class ClusterPlacement {
+ public:
+  // Where source and target overlap, `keep_in_place` leaves all that can stay on its sectors; what
+  // is left goes into the gaps. Otherwise everything follows one another in the order of the
+  // demand. FullCopyingRequired: what must be neighbours would not be.
+  ClusterPlacement(const ClusterDemand& demand, const ClusterRatio& ratio,
+                   const FSProcessor& source, const FSProcessor& target, bool keep_in_place);
+
+  // Further clusters, neighbours if possible. FullCopyingRequired: there are too few.
+  ntfs::RunList Allocate(uint64_t clusters);
+  void Release(const ntfs::RunList& runs);
+
+  const ClusterMap& map() const { return map_; }
+  // The part of the map that has to be written.
+  std::vector<UnitRun> TakeMoves() { return std::move(moves_); }
+  const Bitmap& used() const { return used_; }  // clusters of the target
+
+ private:
+  void KeepInPlace(const ClusterDemand& demand);
+  void KeepGroup(const ClusterDemand& demand, const ClusterDemand::Group& group);
+  std::optional<uint64_t> PresentPlace(const ClusterDemand& demand,
+                                       const ClusterBlock& block) const;
+  void PlaceGroup(const ClusterDemand& demand, const ClusterDemand::Group& group);
+  void PlaceRest(const ClusterDemand& demand, size_t block);
+  void Put(const ClusterDemand& demand, const ClusterBlock& block, uint64_t skipped,
+           uint64_t clusters, uint64_t target);
+  BitRun FindGap(uint64_t clusters) const;
+  BitRun NextGap(uint64_t most);
+
+  const ClusterRatio ratio_;
+  const PartitionInfo& source_;
+  const PartitionInfo& target_;
+  Bitmap used_;
+  uint64_t first_free_ = 0;        // nothing is free before it
+  std::vector<bool> placed_;       // blocks
+  std::vector<BitRun> left_over_;  // of blocks that stay in part: their clusters, in `left_blocks_`
+  std::vector<size_t> left_blocks_;
+  std::vector<UnitRun> runs_;
+  std::vector<UnitRun> moves_;
+  ClusterMap map_;
+};
+
+}  // namespace resizer

@@ -1,0 +1,193 @@
+#include "fs_processors/ntfs/resize/data_mover.h"
+
+#include <algorithm>
+#include <map>
+
+#include "fs_processors/block_writer.h"
+#include "fs_processors/errors.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint64_t kPieceBytes = 1 << 20;
+constexpr uint64_t kMostHeldBytes = 256 << 20;
+
+}  // namespace
+
+DataMover::DataMover(FSProcessor& source, FSProcessor& target, const ClusterRatio& ratio,
+                     std::vector<UnitRun> runs)
+    : source_(source), target_(target), ratio_(ratio), runs_(std::move(runs)) {
+  std::ranges::sort(runs_, {}, &UnitRun::target);
+  CutIntoPieces();
+  if (source_.Overlaps(target_)) Schedule();
+}
+
+void DataMover::CutIntoPieces() {
+  const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
+  const uint64_t cluster = ratio_.target;
+  const uint64_t longest = std::max(kPieceBytes / unit_bytes / cluster, uint64_t{1}) * cluster;
+  for (size_t i = 0; i < runs_.size(); ++i) {
+    uint64_t first = runs_[i].target / cluster * cluster;
+    const uint64_t end = (runs_[i].target + runs_[i].length + cluster - 1) / cluster * cluster;
+    if (!pieces_.empty()) {
+      Piece& last = pieces_.back();
+      const uint64_t last_end = last.first + last.length;
+      if (first <= last_end) {  // goes on there, or began in its last cluster
+        const uint64_t grown = std::min(end, last.first + longest);
+        last.length = std::max(last.length, grown - last.first);
+        first = std::max(last_end, grown);
+      }
+    }
+    for (; first < end; first += longest) {
+      pieces_.push_back({first, std::min(longest, end - first), i});
+    }
+  }
+}
+
+uint64_t DataMover::SizeOf(const Piece& piece) const {
+  return piece.length * ratio_.unit_sectors * target_.info().sector_size;
+}
+
+uint64_t DataMover::sectors_to_write() const {
+  uint64_t units = 0;
+  for (const Piece& piece : pieces_) units += piece.length;
+  return units * ratio_.unit_sectors;
+}
+
+// Calls `visit` with the source, the place within the piece, and the length of all that it consists
+// of.
+template <typename Visitor>
+void DataMover::ForEachPart(const Piece& piece, Visitor visit) const {
+  const uint64_t end = piece.first + piece.length;
+  for (size_t i = piece.first_run; i < runs_.size() && runs_[i].target < end; ++i) {
+    const uint64_t from = std::max(runs_[i].target, piece.first);
+    const uint64_t to = std::min(runs_[i].target + runs_[i].length, end);
+    if (from < to) visit(runs_[i].source + (from - runs_[i].target), from - piece.first, to - from);
+  }
+}
+
+std::vector<DataMover::Origin> DataMover::FindOrigins() const {
+  std::vector<Origin> origins;
+  for (size_t i = 0; i < pieces_.size(); ++i) {
+    ForEachPart(pieces_[i], [&](uint64_t unit, uint64_t, uint64_t length) {
+      origins.push_back({source_.info().start_sector + unit * ratio_.unit_sectors,
+                         length * ratio_.unit_sectors, i});
+    });
+  }
+  std::ranges::sort(origins, {}, &Origin::sector);
+  return origins;
+}
+
+// Goes from each piece to those whose data lies where it is to be written, and comes back when they
+// are done.
+void DataMover::Schedule() {
+  enum class State : uint8_t { kWaiting, kOpen, kHeld, kDone };
+  struct Visit {
+    size_t piece;
+    size_t next_origin;
+  };
+  const std::vector<Origin> origins = FindOrigins();
+  std::vector<State> states(pieces_.size(), State::kWaiting);
+  std::vector<Visit> path;
+  uint64_t held_bytes = 0;
+  const auto open = [&](size_t piece) {
+    const uint64_t first = target_.info().start_sector + pieces_[piece].first * ratio_.unit_sectors;
+    auto origin = std::ranges::upper_bound(origins, first, {}, &Origin::sector);
+    if (origin != origins.begin() && std::prev(origin)->sector + std::prev(origin)->count > first) {
+      --origin;
+    }
+    states[piece] = State::kOpen;
+    path.push_back({piece, static_cast<size_t>(origin - origins.begin())});
+  };
+
+  for (size_t start = 0; start < pieces_.size(); ++start) {
+    if (states[start] != State::kWaiting) continue;
+    open(start);
+    while (!path.empty()) {
+      Visit& visit = path.back();
+      const Piece& piece = pieces_[visit.piece];
+      const uint64_t end =
+          target_.info().start_sector + (piece.first + piece.length) * ratio_.unit_sectors;
+      if (visit.next_origin < origins.size() && origins[visit.next_origin].sector < end) {
+        const size_t needed = origins[visit.next_origin++].piece;
+        if (needed == visit.piece) continue;  // is read as a whole before it is written
+        if (states[needed] == State::kWaiting) {
+          open(needed);
+        } else if (states[needed] == State::kOpen) {
+          steps_.push_back({needed, true});
+          states[needed] = State::kHeld;
+          held_bytes += SizeOf(pieces_[needed]);
+          if (held_bytes > kMostHeldBytes) throw FullCopyingRequired(Here());
+        }
+        continue;
+      }
+      if (states[visit.piece] == State::kHeld) held_bytes -= SizeOf(piece);
+      states[visit.piece] = State::kDone;
+      steps_.push_back({visit.piece, false});
+      path.pop_back();
+    }
+  }
+}
+
+void DataMover::Read(const Piece& piece, std::span<uint8_t> buffer) {
+  const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
+  uint64_t filled = 0;
+  const auto clear_to = [&](uint64_t unit) {
+    std::ranges::fill(buffer.subspan(filled * unit_bytes, (unit - filled) * unit_bytes), 0);
+  };
+  ForEachPart(piece, [&](uint64_t unit, uint64_t place, uint64_t length) {
+    clear_to(place);
+    source_.ReadSectors(unit * ratio_.unit_sectors, length * ratio_.unit_sectors,
+                        buffer.data() + place * unit_bytes);
+    filled = place + length;
+  });
+  clear_to(piece.length);
+}
+
+void DataMover::Run() {
+  if (steps_.empty()) {
+    RunInOrder();
+  } else {
+    RunScheduled();
+  }
+}
+
+void DataMover::RunInOrder() {
+  const uint64_t cluster_bytes =
+      uint64_t{ratio_.target} * ratio_.unit_sectors * target_.info().sector_size;
+  BlockWriter writer(target_, source_.info().drive, std::max(kPieceBytes, cluster_bytes));
+  for (const Piece& piece : pieces_) {
+    Read(piece, writer.NextBuffer().first(SizeOf(piece)));
+    writer.WriteSectors(piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors);
+  }
+  writer.Finish();
+}
+
+void DataMover::RunScheduled() {
+  std::map<size_t, AlignedBuffer> held;
+  AlignedBuffer buffer;
+  for (const Step& step : steps_) {
+    const Piece& piece = pieces_[step.piece];
+    if (step.hold) {
+      AlignedBuffer& contents = held[step.piece] = AlignedBuffer(SizeOf(piece));
+      Read(piece, contents);
+      continue;
+    }
+    const auto write = [&](const uint8_t* contents) {
+      target_.WriteSectors(piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors,
+                           contents);
+      target_.progress().Update(target_.written_sectors());
+    };
+    if (const auto found = held.find(step.piece); found != held.end()) {
+      write(found->second.data());
+      held.erase(found);
+      continue;
+    }
+    if (buffer.size() < SizeOf(piece)) buffer = AlignedBuffer(SizeOf(piece));
+    Read(piece, std::span<uint8_t>(buffer).first(SizeOf(piece)));
+    write(buffer.data());
+  }
+}
+
+}  // namespace resizer

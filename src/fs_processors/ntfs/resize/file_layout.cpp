@@ -1,0 +1,239 @@
+#include "fs_processors/ntfs/resize/file_layout.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "fs_processors/errors.h"
+#include "fs_processors/ntfs/exclusions.h"
+#include "fs_processors/ntfs/resize/whole_attribute.h"
+
+namespace resizer {
+
+using ntfs::AttributeListEntry;
+using ntfs::AttributeType;
+namespace file_record = ntfs::file_record;
+namespace system_record = ntfs::system_record;
+
+namespace {
+
+uint64_t SizeOf(const std::vector<std::vector<uint8_t>>& attributes) {
+  return std::accumulate(attributes.begin(), attributes.end(), uint64_t{0},
+                         [](uint64_t size, const auto& each) { return size + each.size(); });
+}
+
+ntfs::Attribute View(const std::vector<uint8_t>& attribute) {
+  return ntfs::Attribute(const_cast<uint8_t*>(attribute.data()));
+}
+
+AttributeListEntry MakeEntry(const std::vector<uint8_t>& attribute) {
+  const ntfs::Attribute view = View(attribute);
+  return {view.type(), view.name(), view.first_vcn(), 0, 0};
+}
+
+// An empty record of the same file.
+ntfs::FileRecord FormatLike(std::span<uint8_t> bytes, uint64_t reference,
+                            const ntfs::FileRecord& base) {
+  const ntfs::FileRecord record = ntfs::FileRecord::Format(bytes, ntfs::RecordNumber(reference),
+                                                           ntfs::SequenceNumber(reference), &base);
+  file_record::kLogPosition.Set(bytes.data(), file_record::kLogPosition.Get(base.bytes().data()));
+  return record;
+}
+
+}  // namespace
+
+FileLayout::FileLayout(NtfsVolume& source, const ntfs::BootSector& target,
+                       const AttributeConverter& converter, const ClusterMap& map,
+                       ClusterPlacement& placement, Bitmap& used_records, PendingFiles& pending)
+    : source_(source),
+      target_(target),
+      converter_(converter),
+      map_(map),
+      placement_(placement),
+      used_records_(used_records),
+      pending_(pending) {}
+
+void FileLayout::LayOut(uint64_t base) {
+  FileRecordBuffer record(source_);
+  record.Load(base);
+  FileAttributes file(source_, record);
+  std::vector<Bytes> attributes = ConvertAttributes(file);
+  ReleaseList(file);
+  Store(file, std::move(attributes));
+}
+
+std::vector<std::vector<uint8_t>> FileLayout::ConvertAttributes(FileAttributes& file) const {
+  std::vector<Bytes> attributes;
+  const auto take = [&](const ntfs::Attribute& each) {
+    if (each.type() != AttributeType::kAttributeList && each.first_vcn() == 0) {
+      attributes.emplace_back(each.record().begin(), each.record().end());
+    }
+  };
+  if (file.has_list()) {
+    AttributeType last = AttributeType::kEnd;
+    for (const AttributeListEntry& entry : file.list()) {
+      if (entry.type == last) continue;
+      last = entry.type;
+      file.ForEach(entry.type, take);
+    }
+  } else {
+    for (const ntfs::Attribute each : file.base().record().attributes()) take(each);
+  }
+  for (Bytes& each : attributes) {
+    const ntfs::Attribute attribute = View(each);
+    ntfs::RunList runs;
+    if (!attribute.resident()) runs = LoadWhole(file, attribute.type(), attribute.name())->runs;
+    if (auto converted = converter_.Convert(file.base().number(), attribute, runs)) {
+      each = std::move(*converted);
+    }
+  }
+  for (const Bytes& each : attributes) {
+    if (View(each).type() == AttributeType::kData && View(each).unnamed()) {
+      FollowCompression(View(attributes[0]), View(each));  // the first is the information
+    }
+  }
+  return attributes;
+}
+
+// Cuts run lists that are too long for a record into pieces.
+void FileLayout::Split(std::vector<Bytes>& attributes, uint32_t capacity) const {
+  std::vector<Bytes> pieces;
+  for (Bytes& each : attributes) {
+    if (each.size() <= capacity) {
+      pieces.push_back(std::move(each));
+      continue;
+    }
+    const ntfs::Attribute whole = View(each);
+    if (whole.resident()) throw FullCopyingRequired(Here());
+    std::optional<ntfs::RunList> rest = whole.ReadRuns(target_.ClusterCount());
+    if (!rest) ThrowInternalError(Here(), "Internal error: run list lost");
+    const uint32_t room = capacity - ntfs::attribute::kPairsOffset.Get(each.data()) - 8;
+    while (!rest->empty()) {
+      uint64_t size = 0;
+      uint64_t end = rest->first_vcn();
+      uint64_t last_lcn = 0;
+      for (const ntfs::Run& run : rest->runs()) {
+        size += ntfs::EncodedSizeOfRun(run, last_lcn);
+        if (size > room) break;
+        end = run.end();
+        if (!run.is_hole()) last_lcn = run.lcn;
+      }
+      if (end == rest->first_vcn()) throw FullCopyingRequired(Here());
+      ntfs::RunList piece = std::move(*rest);
+      rest = piece.SplitAt(end);
+      pieces.push_back(
+          ntfs::MakeNonResidentAttribute(whole.type(), whole.name(), piece, each.data()));
+    }
+  }
+  attributes = std::move(pieces);
+}
+
+// The clusters of the old list: it is made anew.
+void FileLayout::ReleaseList(FileAttributes& file) {
+  if (!file.has_list() || map_.ratio().target > 1) return;  // then they have no place there
+  const auto old_list = file.Find(AttributeType::kAttributeList);
+  if (old_list->resident()) return;
+  const auto data = file.LoadRuns(AttributeType::kAttributeList);
+  if (!data) throw CorruptAttributeList(Here());
+  placement_.Release(map_.Convert(data->runs));
+}
+
+std::vector<uint8_t> FileLayout::MakeListAttribute(const Bytes& list, uint32_t room) {
+  Bytes resident = ntfs::MakeResidentAttribute(AttributeType::kAttributeList, {}, list);
+  if (resident.size() <= room) return resident;
+  const uint64_t cluster = target_.ClusterBytes();
+  const uint64_t clusters = (list.size() + cluster - 1) / cluster;
+  PendingFiles::Contents contents{placement_.Allocate(clusters), {}};
+  Bytes attribute =
+      ntfs::MakeNonResidentAttribute(AttributeType::kAttributeList, {}, contents.runs);
+  ntfs::attribute::kAllocatedSize.Set(attribute.data(), clusters * cluster);
+  ntfs::attribute::kDataSize.Set(attribute.data(), list.size());
+  ntfs::attribute::kInitializedSize.Set(attribute.data(), list.size());
+  if (attribute.size() > room) throw FullCopyingRequired(Here());
+  pending_.attribute_lists.push_back(std::move(contents));
+  return attribute;
+}
+
+void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
+  const ntfs::FileRecord base = file.base().record();
+  const uint64_t number = file.base().number();
+  std::vector<uint64_t> references = file.RecordReferences();
+  std::vector<Bytes> images(1, Bytes(target_.RecordBytes()));
+  std::vector<ntfs::FileRecord> records{FormatLike(images[0], references[0], base)};
+  file_record::kFlags.Set(images[0].data(), base.flags());
+  file_record::kLinkCount.Set(images[0].data(), file_record::kLinkCount.Get(base.bytes().data()));
+  const uint32_t capacity = records[0].free_bytes();
+
+  std::vector<AttributeListEntry> entries;
+  const bool needs_list = SizeOf(attributes) > capacity;
+  if (needs_list) {
+    if (number == system_record::kMft) throw FullCopyingRequired(Here());
+    Split(attributes, capacity);
+    for (const Bytes& each : attributes) entries.push_back(MakeEntry(each));
+    // The first record must hold the standard information and the list, whose size is known.
+    uint32_t room = capacity;
+    for (const Bytes& each : attributes) {
+      if (View(each).type() < AttributeType::kAttributeList) room -= each.size();
+    }
+    if (!records[0].Insert(MakeListAttribute(ntfs::MakeAttributeList(entries), room))) {
+      throw FullCopyingRequired(Here());
+    }
+  }
+  for (size_t i = 0; i < attributes.size(); ++i) {
+    size_t k = 0;
+    while (k < records.size() && attributes[i].size() > records[k].free_bytes()) ++k;
+    if (k == records.size()) {
+      if (k == references.size()) TakeRecord(references);
+      images.emplace_back(target_.RecordBytes());
+      records.push_back(FormatLike(images[k], references[k], base));
+      file_record::kBaseReference.Set(images[k].data(), references[0]);
+    }
+    const uint16_t id = file_record::kNextAttributeId.Get(records[k].bytes().data());
+    if (!records[k].Insert(attributes[i])) throw FullCopyingRequired(Here());
+    if (needs_list) {
+      entries[i].reference = references[k];
+      entries[i].id = id;
+    }
+  }
+  if (needs_list) {
+    Bytes list = ntfs::MakeAttributeList(entries);
+    const ntfs::Attribute attribute = *records[0].Find(AttributeType::kAttributeList);
+    if (attribute.resident()) {
+      std::ranges::copy(list, attribute.value().begin());
+    } else {
+      pending_.attribute_lists.back().bytes = std::move(list);
+    }
+  }
+  for (size_t k = images.size(); k < references.size(); ++k) GiveBack(references[k]);
+  for (size_t k = 0; k < images.size(); ++k) {
+    pending_.records[ntfs::RecordNumber(references[k])] = std::move(images[k]);
+  }
+}
+
+void FileLayout::TakeRecord(std::vector<uint64_t>& references) {
+  while (next_free_record_ < used_records_.count() && used_records_.Test(next_free_record_)) {
+    ++next_free_record_;
+  }
+  const uint64_t number = next_free_record_;
+  if (number >= used_records_.count()) throw FullCopyingRequired(Here());
+  used_records_.Set(number);
+  AlignedBuffer old(source_.record_bytes());
+  source_.ReadRecords(number, 1, old.data());
+  const bool was_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;
+  const uint16_t sequence = was_record ? ntfs::NextSequence(file_record::kSequence.Get(old.data()))
+                                       : std::max<uint16_t>(number, 1);
+  references.push_back(ntfs::MakeReference(number, sequence));
+}
+
+void FileLayout::GiveBack(uint64_t reference) {
+  const uint64_t number = ntfs::RecordNumber(reference);
+  Bytes image(target_.RecordBytes());
+  const ntfs::FileRecord record =
+      ntfs::FileRecord::Format(image, number, ntfs::SequenceNumber(reference));
+  if (number >= system_record::kFirstUserFile) {
+    FreeRecord(record);
+    used_records_.Clear(number);
+  }
+  pending_.records[number] = std::move(image);
+}
+
+}  // namespace resizer

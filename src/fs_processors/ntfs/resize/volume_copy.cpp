@@ -1,0 +1,245 @@
+#include "fs_processors/ntfs/resize/volume_copy.h"
+
+#include <algorithm>
+
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/lznt1.h"
+#include "fs_formats/ntfs/update_sequence.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/ntfs/index_reader.h"
+#include "fs_processors/ntfs/index_rebuild.h"
+#include "fs_processors/ntfs/volume_layout.h"
+
+namespace resizer {
+
+using ntfs::AttributeType;
+namespace index_record = ntfs::index_record;
+
+namespace {
+
+constexpr uint64_t kBatchBytes = 4 << 20;
+
+ntfs::BootSector MakeBoot(const ntfs::BootSector& source, const PartitionInfo& target) {
+  ntfs::BootSector boot = source;
+  boot.cluster_size = target.block_size;
+  boot.total_sectors = target.block_count * target.block_size;
+  boot.serial_number = LoadLe<uint64_t>(target.volume_identifier.data());
+  return boot;
+}
+
+}  // namespace
+
+VolumeCopy::VolumeCopy(const Source& source, FSProcessor& target, bool may_align)
+    : source_(source.volume),
+      maps_(source.maps),
+      kept_files_(source.kept_files),
+      target_(target),
+      may_align_(may_align),
+      ratio_(source.volume.cluster_sectors(), target.info().block_size),
+      target_volume_(target) {}
+
+void VolumeCopy::Plan() {
+  const ClusterDemand demand(source_, maps_, kept_files_, ratio_);
+  to_expand_ = demand.to_expand();
+  if (source_.partition().Overlaps(target_)) {
+    const PartitionInfo before = target_.info();
+    try {
+      AlignTarget();
+      PlanClusters(demand, true);
+      return;
+    } catch (const FullCopyingRequired&) {
+      target_.info() = before;
+    }
+  }
+  PlanClusters(demand, false);
+}
+
+// Moves the target's start to where its clusters begin and end with those of the source.
+void VolumeCopy::AlignTarget() {
+  PartitionInfo& target = target_.info();
+  const uint64_t cluster = target.block_size;
+  const uint64_t wanted = source_.partition().info().start_sector % cluster;
+  const uint64_t shift = (wanted + cluster - target.start_sector % cluster) % cluster;
+  if (shift == 0) return;
+  if (!may_align_ || target.sector_count <= shift + cluster) return;
+  const uint64_t clusters =
+      std::min(target.block_count, (target.sector_count - shift - 1) / cluster);
+  const uint64_t lost = target.block_count - clusters;
+  if (lost > target.free_blocks) return;
+  target.start_sector += shift;
+  target.sector_count -= shift;
+  target.file_system_sectors = target.sector_count;
+  target.block_count = clusters;
+  target.free_blocks -= lost;
+}
+
+void VolumeCopy::PlanClusters(const ClusterDemand& demand, bool keep_in_place) {
+  boot_ = MakeBoot(source_.boot(), target_.info());
+  placement_ = std::make_unique<ClusterPlacement>(demand, ratio_, source_.partition(), target_,
+                                                  keep_in_place);
+  const uint64_t cluster_bytes = boot_.ClusterBytes();
+  remade_.record_bitmap =
+      placement_->Allocate(BitmapClusters(source_.record_count(), cluster_bytes));
+  remade_.log_file = placement_->Allocate(target_.info().journal_blocks);
+  remade_.cluster_bitmap =
+      placement_->Allocate(BitmapClusters(boot_.ClusterCount(), cluster_bytes));
+
+  const ClusterMap& map = placement_->map();
+  const auto place_of = [&](uint64_t cluster) {
+    const std::optional<UnitRun> found = map.Find(cluster * ratio_.source);
+    if (!found || found->target % ratio_.target != 0) throw FullCopyingRequired(Here());
+    return found->target / ratio_.target;
+  };
+  if (place_of(0) != 0) throw FullCopyingRequired(Here());
+  boot_.mft_cluster = place_of(source_.boot().mft_cluster);
+  boot_.mirror_cluster = place_of(source_.boot().mirror_cluster);
+
+  used_records_ = maps_.used_records;
+  converter_ = std::make_unique<AttributeConverter>(source_, boot_, map, remade_, kept_files_);
+  records_ =
+      std::make_unique<RecordPass>(source_, boot_, *converter_, map, *placement_, used_records_);
+  records_->Prepare();
+  mover_ =
+      std::make_unique<DataMover>(source_.partition(), target_, ratio_, placement_->TakeMoves());
+  target_volume_.SetGeometry(boot_);
+  target_volume_.SetMft(map.Convert(source_.mft_runs()), source_.record_count(), 0);
+}
+
+uint64_t VolumeCopy::planned_sectors() const {
+  const uint64_t remade = remade_.record_bitmap.end_vcn() + remade_.log_file.end_vcn() +
+                          remade_.cluster_bitmap.end_vcn();
+  return mover_->sectors_to_write() +
+         (records_->records_to_write() + source_.mirror_records()) * boot_.record_sectors +
+         (remade + records_->clusters_to_write()) * boot_.cluster_size;
+}
+
+template <typename Action>
+void VolumeCopy::Unplanned(Action action) {
+  const uint64_t before = target_.written_sectors();
+  action();
+  unplanned_sectors_ += target_.written_sectors() - before;
+}
+
+void VolumeCopy::Write() {
+  mover_->Run();
+  Unplanned([&] { ExpandUnits(); });
+  records_->Write(target_volume_);
+  Unplanned([&] { ConvertIndexes(); });
+  WriteMirror();
+  WriteContents(remade_.record_bitmap, &used_records_, 0);
+  WriteContents(remade_.log_file, nullptr, 0xff);
+  WriteContents(remade_.cluster_bitmap, &placement_->used(), 0xff);
+}
+
+uint64_t VolumeCopy::free_clusters() const {
+  return boot_.ClusterCount() - placement_->used().CountSetBits();
+}
+
+uint64_t VolumeCopy::free_records() const {
+  return used_records_.count() - used_records_.CountSetBits();
+}
+
+std::optional<uint64_t> VolumeCopy::FindNewPlace(uint64_t sector) const {
+  const uint64_t start = source_.partition().info().start_sector;
+  if (sector < start || (sector - start) % source_.cluster_sectors() != 0) return std::nullopt;
+  const auto found = placement_->map().Find((sector - start) / ratio_.unit_sectors);
+  if (!found) return std::nullopt;
+  return target_.info().start_sector + found->target * ratio_.unit_sectors;
+}
+
+// Parts of files that cannot stay compressed lie, still compressed, at the beginning of their
+// place.
+void VolumeCopy::ExpandUnits() {
+  const uint32_t sectors = ratio_.unit_sectors;
+  const uint64_t unit_bytes = uint64_t{sectors} * boot_.sector_size;
+  AlignedBuffer compressed;
+  AlignedBuffer plain;
+  for (const UnitToExpand& unit : to_expand_) {
+    const uint64_t part = unit.length * unit_bytes;
+    const uint64_t size = unit.sources.size() * part;
+    if (compressed.size() != size) {
+      compressed = AlignedBuffer(size);
+      plain = AlignedBuffer(size);
+    }
+    const auto for_each_part = [&](auto transfer) {
+      for (size_t i = 0; i < unit.sources.size(); ++i) {
+        const auto place = placement_->map().Find(unit.sources[i]);
+        if (!place) ThrowInternalError(Here(), "Internal error: compressed data lost");
+        transfer(place->target * sectors, unit.length * sectors, i * part);
+      }
+    };
+    for_each_part([&](uint64_t sector, uint64_t count, uint64_t offset) {
+      target_.ReadSectors(sector, count, compressed.data() + offset);
+    });
+    ntfs::DecompressLznt1(compressed, plain);
+    for_each_part([&](uint64_t sector, uint64_t count, uint64_t offset) {
+      target_.WriteSectors(sector, count, plain.data() + offset);
+    });
+  }
+}
+
+void VolumeCopy::ConvertIndexes() {
+  FileRecordBuffer record(target_volume_);
+  const Bitmap& files = records_->indexes_to_change();
+  for (uint64_t number = files.FindNthSetBit(0, 0); number != kNotFound;
+       number = files.FindNthSetBit(number + 1, 0)) {
+    record.Load(number);
+    FileAttributes file(target_volume_, record);
+    if (converter_->changes_cluster_size()) {
+      std::vector<std::vector<uint8_t>> roots;
+      file.ForEach(AttributeType::kIndexRoot, [&](const ntfs::Attribute& root) {
+        roots.emplace_back(root.record().begin(), root.record().end());
+      });
+      for (std::vector<uint8_t>& root : roots) {
+        ConvertIndexRecords(file, ntfs::Attribute(root.data()));
+      }
+    }
+    if (kept_files_) RemoveFromIndexes(file, *kept_files_, records_->special());
+  }
+}
+
+// The root was converted with its file record. The others still have the numbers of the source.
+void VolumeCopy::ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root) {
+  const IndexShape shape = CheckIndexRoot(target_volume_, root);
+  const uint32_t old_vcns = ntfs::RecordVcns(shape.record_bytes, source_.cluster_bytes());
+  if (shape.children == 0 || old_vcns == shape.record_vcns) return;
+  const IndexRecords records = LoadIndexRecords(file, root.name(), shape);
+  const uint64_t sectors = shape.record_bytes / boot_.sector_size;
+  ForEachIndexRecord(target_volume_, records, shape, [&](uint64_t i, std::span<uint8_t> bytes) {
+    const uint32_t children = CheckIndexRecord(bytes, i * old_vcns, old_vcns);
+    if (i == 0 && children == 0) return;
+    index_record::kVcn.Set(bytes.data(), i * shape.record_vcns);
+    ConvertChildren(bytes.data() + index_record::kNode, old_vcns, shape.record_vcns);
+    ntfs::AddUpdateSequence(bytes);
+    target_volume_.WriteRuns(records.runs, i * sectors, sectors, bytes.data());
+  });
+}
+
+void VolumeCopy::WriteMirror() {
+  const uint64_t records = source_.mirror_records();
+  AlignedBuffer buffer(records * boot_.RecordBytes());
+  target_volume_.ReadRecords(0, records, buffer.data());
+  target_.WriteSectors(boot_.mirror_cluster * boot_.cluster_size, records * boot_.record_sectors,
+                       buffer.data());
+  target_volume_.SetMft(target_volume_.mft_runs(), source_.record_count(), records);
+}
+
+// A bitmap, which may be null, and then `filler`, up to the end of the runs.
+void VolumeCopy::WriteContents(const ntfs::RunList& runs, const Bitmap* bitmap, uint8_t filler) {
+  const uint64_t total = runs.end_vcn() * boot_.ClusterBytes();
+  AlignedBuffer buffer(std::min(total, std::max<uint64_t>(kBatchBytes, boot_.ClusterBytes())));
+  for (uint64_t done = 0; done < total; done += buffer.size()) {
+    const uint64_t size = std::min<uint64_t>(buffer.size(), total - done);
+    const auto piece = std::span<uint8_t>(buffer).first(size);
+    if (bitmap) {
+      CopyBitmapBytes(*bitmap, done, filler, piece);
+    } else {
+      std::ranges::fill(piece, filler);
+    }
+    target_volume_.WriteRuns(runs, done / boot_.sector_size, size / boot_.sector_size,
+                             buffer.data());
+    target_.progress().Update(target_.written_sectors());
+  }
+}
+
+}  // namespace resizer

@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+
+#include "fs_processors/errors.h"
+#include "tests/fs_processors/ntfs_image.h"
+
+namespace resizer {
+namespace {
+
+using fixtures::RecordingDisk;
+
+ResizeParameters WithClusters(uint32_t bytes) {
+  ResizeParameters parameters;
+  parameters.kind = FileSystemKind::kNtfs;
+  parameters.cluster_size = bytes / 512;
+  return parameters;
+}
+
+TEST(NtfsAnalysis, AcceptsVolumesOfEveryShape) {
+  for (const uint32_t cluster : {512, 4096, 65536}) {
+    SCOPED_TRACE(cluster);
+    const auto image = NtfsImage::Filled(cluster);
+    RecordingDisk disk(image->path());
+    PartitionInfo info = Place(disk);
+    AnalyzePartition(info);
+    EXPECT_EQ(info.analysis_flags, 0u);
+    EXPECT_EQ(info.file_count, 209u);
+    EXPECT_TRUE(disk.writes().empty());
+  }
+}
+
+void Copy(NtfsImage& from, NtfsImage& to, uint32_t cluster) {
+  RecordingDisk source(from.path());
+  RecordingDisk target(to.path());
+  PartitionInfo copy = Place(target);
+  CopyPartition(copy, Place(source), WithClusters(cluster));
+  EXPECT_TRUE(source.writes().empty());
+}
+
+// To another drive and back. On the way, the other programs cannot read all compressed files: they
+// know only one ratio between those and clusters.
+TEST(NtfsCopy, KeepsEveryFile) {
+  for (const auto& [from, to] : std::initializer_list<std::pair<uint32_t, uint32_t>>{
+           {4096, 512}, {512, 16384}, {4096, 65536}, {65536, 65536}}) {
+    SCOPED_TRACE(testing::Message() << from << " to " << to);
+    const auto source = NtfsImage::Filled(from);
+    const std::string files = source->List();
+    NtfsImage target(NtfsImage::kSize * 3 / 2);
+    Copy(*source, target, to);
+    EXPECT_EQ(target.FindFaults(), "");
+    NtfsImage back(NtfsImage::kSize * 3 / 2);
+    Copy(target, back, from);
+    EXPECT_EQ(back.FindFaults(), "");
+    EXPECT_EQ(back.List(), files);
+  }
+}
+
+// Onto itself: the old and the new place overlap.
+TEST(NtfsCopy, MovesWithinADrive) {
+  constexpr uint64_t kMib = 2048;  // sectors
+  constexpr uint64_t kStart = 10 * kMib;
+  constexpr uint64_t kSize = NtfsImage::kSize / 512;
+  struct Case {
+    const char* name;
+    uint64_t start;
+    uint64_t size;
+    uint32_t cluster;
+  };
+  const Case cases[] = {
+      {"grow", kStart, kSize + 10 * kMib, 4096},
+      {"shrink", kStart, kSize - 12 * kMib, 4096},
+      {"down by three sectors", kStart - 3, kSize, 4096},
+      {"smaller clusters", kStart, kSize, 512},
+      {"larger clusters, up", kStart + 5 * kMib, kSize, 65536},
+      {"larger clusters, down", kStart - 5 * kMib - 1, kSize, 8192},
+  };
+  const auto source = NtfsImage::Filled(4096);
+  const std::string files = source->List();
+  const fixtures::RecordingDisk contents(source->path());
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.name);
+    RecordingDisk disk(60 * kMib);
+    disk.Write(kStart, contents.Read(0, kSize));
+    PartitionInfo from = Place(disk);
+    from.start_sector = kStart;
+    from.sector_count = kSize;
+    PartitionInfo to = Place(disk);
+    to.start_sector = each.start;
+    to.sector_count = each.size;
+    CopyPartition(to, from, WithClusters(each.cluster));
+    EXPECT_GE(to.start_sector, each.start);
+    EXPECT_LE(to.start_sector + to.sector_count, each.start + each.size);
+    EXPECT_TRUE(disk.WroteOnlyWithin({{each.start, each.size}}));
+
+    NtfsImage target(to.sector_count * 512);
+    {
+      RecordingDisk target_disk(target.path());
+      target_disk.Write(0, disk.Read(to.start_sector, to.sector_count));
+    }
+    EXPECT_EQ(target.FindFaults(), "");
+    NtfsImage readable(to.sector_count * 512);
+    if (each.cluster != 4096) Copy(target, readable, 4096);
+    EXPECT_EQ((each.cluster == 4096 ? target : readable).List(), files);
+  }
+}
+
+TEST(NtfsFormat, MakesVolumesThatOthersUse) {
+  struct Case {
+    uint64_t size;
+    uint32_t cluster;
+    uint32_t records;
+  };
+  for (const Case& each : {Case{10 << 20, 0, 0}, Case{20 << 20, 4096, 0}, Case{300 << 20, 0, 5000},
+                           Case{20 << 20, 65536, 0}}) {
+    SCOPED_TRACE(testing::Message() << each.size << ", " << each.cluster);
+    NtfsImage image(each.size);
+    {
+      RecordingDisk disk(image.path());
+      PartitionInfo info = Place(disk);
+      ResizeParameters parameters = WithClusters(each.cluster);
+      parameters.mft_records = each.records;
+      parameters.set_label = true;
+      parameters.label = u"new volume";
+      FormatPartition(info, parameters);
+      PartitionInfo found = Place(disk);
+      AnalyzePartition(found);
+      EXPECT_EQ(found.label, u"new volume");
+      EXPECT_EQ(found.free_blocks, info.free_blocks);
+      EXPECT_EQ(found.block_count, info.block_count);
+      EXPECT_EQ(found.analysis_flags, 0u);
+      EXPECT_EQ(found.ntfs.needed_clusters[0], info.ntfs.needed_clusters[0]);
+    }
+    EXPECT_EQ(image.FindFaults(), "");
+    EXPECT_EQ(image.List(), "\n");
+    EXPECT_EQ(
+        image.Run("echo hello >hello && ntfscp -f $img hello /hello && ntfscat -f $img /hello"),
+        "");
+    EXPECT_EQ(image.output(), "hello\n");
+    EXPECT_EQ(image.FindFaults(), "");
+  }
+}
+
+}  // namespace
+}  // namespace resizer
