@@ -74,7 +74,7 @@ class BackupCalls {
                                                                uint32_t flags);
 };
 
-// Puts a link in the place of a file, a link or an empty folder.
+// Makes a link, also in the place of a file, another link or an empty folder.
 bool ReplaceByLink(std::u16string_view path, std::u16string_view target);
 
 }  // namespace platform

@@ -228,6 +228,19 @@ TEST_F(BackupTest, FollowsALinkWhenAskedTo) {
 
   ASSERT_FALSE(Restore("link", followed.records, nullptr, RestoreRequest::kFollowLinks));
   EXPECT_TRUE(fs::is_symlink(folder_.path() / "link"));
+
+  // A link that is restored takes the place of the old one and leaves its target alone.
+  RecordSink link;
+  ASSERT_FALSE(Backup("link", link));
+  fs::create_symlink("copy", folder_.path() / "other");
+  ASSERT_FALSE(Restore("other", link.records, nullptr, RestoreRequest::kFollowLinks));
+  EXPECT_EQ(fs::read_symlink(folder_.path() / "other"), "file");
+  EXPECT_EQ(folder_.Read("copy"), (Bytes{1, 2, 3}));
+
+  // Other systems tell it in one record only.
+  const BackupRecords foreign = {{Kind::attributes, {0, 0, 0, 0}}, link.records[1]};
+  ASSERT_FALSE(Restore("new", foreign));
+  EXPECT_EQ(fs::read_symlink(folder_.path() / "new"), "file");
 }
 
 TEST_F(BackupTest, RefusesWhatIsNoFile) {

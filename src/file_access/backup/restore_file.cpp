@@ -1,8 +1,7 @@
 #include "file_access/backup/restore_file.h"
 
-#include <algorithm>
+#include <memory>
 #include <optional>
-#include <vector>
 
 #include "file_access/backup/backup_context.h"
 #include "file_access/backup/encrypted_file.h"
@@ -34,6 +33,11 @@ class EntryRestorer {
 
  private:
   bool Has(uint32_t flag) const { return request_.flags & flag; }
+  // A link is never written through to make another link.
+  bool FollowsLinks() const {
+    return Has(RestoreRequest::kFollowLinks) &&
+           !(attributes_ & platform::FILE_ATTRIBUTE_REPARSE_POINT);
+  }
   bool IsFolder() const { return attributes_ & platform::FILE_ATTRIBUTE_DIRECTORY; }
   const std::u16string& path() const { return context_.path(); }
 
@@ -124,7 +128,7 @@ Common::Error EntryRestorer::MakeRoom() {
   const bool is_folder = existing.attributes & platform::FILE_ATTRIBUTE_DIRECTORY;
   // A folder that was opened through a link stays what it is.
   const bool is_open_folder = request_.name.empty() && is_folder && IsFolder();
-  if (exists && is_link && !is_open_folder && !Has(RestoreRequest::kFollowLinks)) {
+  if (exists && is_link && !is_open_folder && !FollowsLinks()) {
     // Nothing may be written through it, and it holds nothing itself.
     if (!(is_folder ? platform::RemoveDirectoryW : platform::DeleteFileW)(path())) {
       return FailedCall("DeleteFileW", file_errors::kRecoverFailed);
@@ -164,7 +168,7 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
 }
 
 Common::Error EntryRestorer::Open(uint32_t flags) {
-  if (!Has(RestoreRequest::kFollowLinks)) flags |= platform::FILE_FLAG_OPEN_REPARSE_POINT;
+  if (!FollowsLinks()) flags |= platform::FILE_FLAG_OPEN_REPARSE_POINT;
   const auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
   if (!file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition, flags)) {
     return context_.MakeError(Here(), file_.take_error());
@@ -206,6 +210,7 @@ Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
   if (record.has_error()) return record.take_error();
   const auto posix = PosixAttributes::FromBytes({bytes.get(), size});
   if (!posix) return Common::Error(Here(), file_errors::kFileCorrupted);
+  if (!context_.chunk(size)) return Common::Error(Here(), file_errors::kCanceled);
 
   if (!Has(RestoreRequest::kNoSecurity)) {
     ownership_ = {.user = posix->user, .group = posix->group, .mode = posix->mode};
@@ -213,8 +218,7 @@ Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
   if (posix->kind == object_kind::file_symlink) {
     return MakeLink(platform::PathFromLinux(WideToUtf8(posix->link_target)));
   }
-  if (posix->kind == object_kind::folder) return {};
-  if (posix->kind != object_kind::file) {
+  if (posix->kind != object_kind::file && posix->kind != object_kind::folder) {
     return context_.MakeError(Here(), Common::Error(Here(), file_errors::kUnsupportedFileType));
   }
   return {};
@@ -223,9 +227,7 @@ Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
 Common::Error EntryRestorer::MakeLink(const std::u16string& target) {
   if (has_content_) return {};  // made from its backup data
   has_content_ = true;
-  if (!IsFolder()) {
-    if (Common::Error error = Open()) return error;
-  }
+  file_.close();
   if (platform::ReplaceByLink(path(), target)) return {};
   return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
 }
@@ -246,7 +248,7 @@ bool EntryRestorer::IsLink() const {
 }
 
 Common::Error EntryRestorer::SetAttributes() {
-  if (Has(RestoreRequest::kFollowLinks) || IsFolder() || IsLink()) return {};
+  if (FollowsLinks() || IsFolder() || IsLink()) return {};
   if (platform::SetFileAttributesW(path(), attributes_)) return {};
   return FailedCall("SetFileAttributesW", file_errors::kAccessDenied);
 }

@@ -27,9 +27,11 @@ bool ReplaceByLink(std::u16string_view path, std::u16string_view target) {
   std::string name;
   struct stat info;
   if (!PathToLinux(path, name)) return false;
-  if (lstat(name.c_str(), &info) != 0) return FailFromErrno(name);
-  const int removed = S_ISDIR(info.st_mode) ? rmdir(name.c_str()) : unlink(name.c_str());
-  return removed == 0 ? CreateSymbolicLinkW(path, target) : FailFromErrno(name);
+  if (lstat(name.c_str(), &info) == 0) {
+    const int removed = S_ISDIR(info.st_mode) ? rmdir(name.c_str()) : unlink(name.c_str());
+    if (removed != 0) return FailFromErrno(name);
+  }
+  return CreateSymbolicLinkW(path, target);
 }
 
 }  // namespace platform
