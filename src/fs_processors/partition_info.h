@@ -130,7 +130,7 @@ struct ResizeParameters {
   bool smallest_size = false;          // the smallest target that holds the data
   bool new_identifier = false;         // the target keeps its own serial number
   bool set_label = false;
-  std::u16string label;
+  std::u16string label{};
 
   uint32_t reserved_sectors = 0;           // FAT
   uint8_t fat_count = 0;                   // FAT

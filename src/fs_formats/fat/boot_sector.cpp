@@ -1,6 +1,9 @@
 #include "fs_formats/fat/boot_sector.h"
 
+#include <algorithm>
 #include <bit>
+#include <cstring>
+#include <string_view>
 
 namespace fat {
 
@@ -88,6 +91,55 @@ uint32_t GetBootSectorCopy(const Layout& layout, const uint8_t* sector) {
   if (layout.kind != FileSystemKind::kFat32) return 0;
   const uint16_t copy = boot_sector::kBootSectorCopy.Get(sector);
   return copy < layout.reserved_sectors && copy != boot_sector::kInfoSector.Get(sector) ? copy : 0;
+}
+
+void WriteLayout(const Layout& layout, uint8_t* sector) {
+  using namespace boot_sector;
+  const bool fat32 = layout.kind == FileSystemKind::kFat32;
+  const uint64_t sectors = layout.SectorCount();
+  kSectorSize.Set(sector, layout.sector_size);
+  kClusterSize.Set(sector, layout.cluster_size);
+  kReservedSectors.Set(sector, layout.reserved_sectors);
+  kFatCount.Set(sector, layout.fat_count);
+  kRootEntries.Set(sector, layout.root_directory_sectors * (layout.sector_size / kEntrySize));
+  kSmallTotalSectors.Set(sector, !fat32 && sectors < 0x10000 ? sectors : 0);
+  kMedia.Set(sector, layout.media);
+  kSectorsPerFat.Set(sector, fat32 ? 0 : layout.sectors_per_fat);
+  kTotalSectors.Set(sector, sectors);
+  if (fat32) {
+    constexpr uint32_t kLeastForCopy = 9;  // of three sectors
+    kSectorsPerFat32.Set(sector, layout.sectors_per_fat);
+    kMirroring.Set(sector, 0);
+    kVersion.Set(sector, 0);
+    kRootCluster.Set(sector, layout.root_cluster);
+    kInfoSector.Set(sector, layout.reserved_sectors > kInfoPosition ? kInfoPosition : 0);
+    kBootSectorCopy.Set(sector, layout.reserved_sectors >= kLeastForCopy ? kCopyPosition : 0);
+  }
+  Of(layout.kind, kDrive).Set(sector, 0x80);
+  Of(layout.kind, kState).Set(sector, 0);
+  Of(layout.kind, kExtendedSignature).Set(sector, 0x29);
+  const std::string_view name = fat32                      ? "FAT32   "
+                                : layout.EntryBits() == 12 ? "FAT12   "
+                                                           : "FAT16   ";
+  std::ranges::copy(name, sector + kKindName - (fat32 ? 0 : kLowerBy));
+  kSignature.Set(sector, kSignatureValue);
+}
+
+void SetLabel(FileSystemKind kind, const ShortName& label, uint8_t* sector) {
+  const bool fat32 = kind == FileSystemKind::kFat32;
+  const std::string_view text(reinterpret_cast<const char*>(label.data()), label.size());
+  std::ranges::copy(label == kBlankName ? "NO NAME    " : text,
+                    sector + boot_sector::kLabel - (fat32 ? 0 : boot_sector::kLowerBy));
+}
+
+void MakeInfoSector(uint32_t free_clusters, uint8_t* sector) {
+  constexpr uint32_t kFirstMark = 0x41615252;   // "RRaA"
+  constexpr uint32_t kSecondMark = 0x61417272;  // "rrAa"
+  std::memset(sector, 0, 512);
+  StoreLe<uint32_t>(sector, kFirstMark);
+  StoreLe<uint32_t>(sector + 484, kSecondMark);
+  StoreLe<uint32_t>(sector + 488, free_clusters);
+  boot_sector::kSignature.Set(sector, boot_sector::kSignatureValue);
 }
 
 void MarkDirty(FileSystemKind kind, uint8_t* sector) {

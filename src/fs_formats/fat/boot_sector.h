@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 
+#include "fs_formats/fat/directory.h"
 #include "fs_formats/fat/layout.h"
 #include "fs_formats/fields.h"
 
@@ -46,6 +47,10 @@ inline constexpr uint32_t kLabel = 71;     // 11 bytes
 inline constexpr uint32_t kKindName = 82;  // 8 bytes
 inline constexpr uint32_t kLowerBy = 28;
 
+// Where a new FAT32 file system keeps these.
+inline constexpr uint32_t kInfoPosition = 1;  // sector
+inline constexpr uint32_t kCopyPosition = 6;  // sector
+
 template <typename T>
 constexpr Field<T> Of(FileSystemKind kind, Field<T> field) {
   return kind == FileSystemKind::kFat32 ? field
@@ -68,6 +73,15 @@ std::optional<BootSector> ParseBootSector(FileSystemKind kind, std::span<const u
 
 // The copy of the boot sector that a FAT32 boot sector names; 0 when there is none.
 uint32_t GetBootSectorCopy(const Layout& layout, const uint8_t* sector);
+
+// Writes everything that `layout` tells, and that the file system is clean. Boot program, serial
+// number, label and the partition's place stay as they are.
+void WriteLayout(const Layout& layout, uint8_t* sector);
+
+void SetLabel(FileSystemKind kind, const ShortName& label, uint8_t* sector);
+
+// Makes `sector`, of 512 bytes or more, the one of FAT32 that tells how many clusters are free.
+void MakeInfoSector(uint32_t free_clusters, uint8_t* sector);
 
 // Asks for a check at the next mount.
 void MarkDirty(FileSystemKind kind, uint8_t* sector);

@@ -3,138 +3,134 @@
 #include <algorithm>
 #include <bit>
 
-#include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/errors.h"
-#include "kernel/aligned_buffer.h"
-#include "kernel/bytes.h"
+#include "kernel/text/code_page.h"
 
 namespace resizer {
 
-namespace {
-
-constexpr bool IsPowerOfTwo(uint32_t value, uint32_t least, uint32_t most) {
-  return std::has_single_bit(value) && value >= least && value <= most;
-}
-
-constexpr bool IsSectorSize(uint32_t size) { return IsPowerOfTwo(size, 512, 4096); }
-
-}  // namespace
-
-FATProcessor::FATProcessor(FileSystemKind kind) {
-  layout_.kind = kind;
+FATProcessor::FATProcessor(FileSystemKind kind) : volume_(*this) {
+  volume_.layout.kind = kind;
   info_.fat.needed_clusters.fill(1);
+  std::fill(info_.volume_identifier.begin() + 4, info_.volume_identifier.end(), 0);
 }
 
 void FATProcessor::Load() {
-  if (!IsSectorSize(info_.sector_size)) throw InvalidFileSystem(Here());
+  volume_.Load(GetKind());
   AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
-  const std::optional<fat::BootSector> parsed = fat::ParseBootSector(GetKind(), sector);
-  if (!parsed) throw InvalidFileSystem(Here());
-  const fat::BootSector& boot = *parsed;
-  if (boot.unknown_version) {
-    throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
-  }
-  if (boot.layout.SectorCount() > info_.sector_count) {
-    throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
-  }
-  layout_ = boot.layout;
-  recorded_sectors_ = boot.total_sectors;
-  info_.file_system_sectors = layout_.SectorCount();
-  info_.block_size = layout_.cluster_size;
-  info_.block_count = layout_.cluster_count;
-  if (boot.fat_too_short) info_.analysis_flags |= PartitionInfo::kFatTooShort;
-  info_.volume_identifier = {};
-  StoreLe(info_.volume_identifier.data(), boot.serial_number);
+  boot_code_ = fat::DetectBootCode(GetKind(), sector.data());
 }
 
-void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
-  Load();
-  if (!parameters.keep_geometry || parameters.mark_dirty) FixBootSector(parameters);
-  CopyActiveFat();
+void FATProcessor::Analyze(const AnalysisOptions& options) {
+  Walk({.quick = options.quick,
+        .compare_copies = !options.quick && !options.trust_copies && !options.previous,
+        .find_page_files = exclude_page_files_,
+        .kept = kept()});
 }
 
-void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
-  AlignedBuffer sector(info_.sector_size);
-  ReadSectors(0, 1, sector.data());
-  if (!parameters.keep_geometry) {
-    SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
+// The volume learns of everything that a backup will read.
+void FATProcessor::AnalyzeWithSnapshot() {
+  const fat::Layout& layout = volume_.layout;
+  QuerySnapshot({.first_sector = static_cast<uint32_t>(layout.DataStart()),
+                 .block_size = layout.cluster_size,
+                 .block_count = layout.cluster_count},
+                true);
+  Walk({.find_page_files = exclude_page_files_, .kept = kept()});
+
+  const uint64_t table = layout.FatStart(layout.active_fat);
+  const uint64_t behind_entries = table + layout.SectorsOfEntries();
+  ReadSectors(0, table, nullptr);
+  ReadSectors(behind_entries, layout.DataStart() - behind_entries, nullptr);
+  const Bitmap& used = volume_.table.used_clusters();
+  for (BitRun run = used.FindSetRun(0); run.length() != 0; run = used.FindSetRun(run.to)) {
+    ReadSectors(volume_.SectorOf(run.from), run.length() * layout.cluster_size, nullptr);
   }
-  if (parameters.mark_dirty) fat::MarkDirty(GetKind(), sector.data());
-  WriteSectors(0, 1, sector.data());
-  const uint32_t copy = fat::GetBootSectorCopy(layout_, sector.data());
-  if (copy != 0) WriteSectors(copy, 1, sector.data());
 }
 
-void FATProcessor::CopyActiveFat() {
-  if (layout_.fat_count < 2) return;
-  constexpr uint32_t kBufferSize = 4 << 20;
-  // Tables are often a little longer than their entries, which means nothing. A damaged boot sector
-  // may claim terabytes.
-  constexpr uint32_t kMostBehindEntries = 16 << 20;
-  const uint64_t sectors = std::min<uint64_t>(
-      layout_.sectors_per_fat, layout_.SectorsOfEntries() + kMostBehindEntries / info_.sector_size);
-  const uint64_t at_once = std::min<uint64_t>(kBufferSize / info_.sector_size, sectors);
-  AlignedBuffer buffer(at_once * info_.sector_size);
-  for (uint64_t offset = 0; offset < sectors; offset += at_once) {
-    const uint64_t count = std::min(at_once, sectors - offset);
-    ReadSectors(layout_.FatStart(layout_.active_fat) + offset, count, buffer.data());
-    for (uint8_t copy = 0; copy < layout_.fat_count; ++copy) {
-      if (copy == layout_.active_fat) continue;
-      WriteSectors(layout_.FatStart(copy) + offset, count, buffer.data());
-    }
-  }
+void FATProcessor::Walk(const FatWalkOptions& options) {
+  has_contents_ = false;
+  contents_ = WalkFat(volume_, options);
+  has_contents_ = !options.quick;
+  has_digests_ = options.digests;
+  TakeLabel(contents_.label);
+}
+
+void FATProcessor::TakeLabel(const fat::ShortName& label) {
+  label_ = label;
+  std::ranges::replace(label_, 0, ' ');
+  const std::string_view text(reinterpret_cast<const char*>(label_.data()), label_.size());
+  info_.label = OemToWide(text.substr(0, text.find_last_not_of(' ') + 1));
+}
+
+void FATProcessor::TakeLabel(std::u16string_view text) {
+  std::string bytes = WideToOem(text.substr(0, label_.size()));
+  // A name that begins with this byte counts as deleted.
+  if (!bytes.empty() && static_cast<uint8_t>(bytes[0]) == fat::entry::kDeleted) bytes[0] = 'x';
+  fat::ShortName label = fat::kBlankName;
+  std::ranges::copy(bytes, label.begin());
+  TakeLabel(label);
 }
 
 PartitionInfo FATProcessor::GetInfo() const {
+  const fat::Layout& layout = volume_.layout;
   PartitionInfo info = FSProcessor::GetInfo();
-  if (recorded_sectors_ != 0) info.total_sectors = recorded_sectors_;
-  if (layout_.EntryBits() == 12) info.feature_flags |= PartitionInfo::kFat12;
-  info.fat.reserved_sectors = layout_.reserved_sectors;
-  info.fat.sectors_per_fat = layout_.sectors_per_fat;
-  info.fat.fat_count = layout_.fat_count;
-  info.fat.active_fat = layout_.active_fat;
-  info.fat.root_directory_sectors = layout_.root_directory_sectors;
+  if (volume_.recorded_sectors != 0) info.total_sectors = volume_.recorded_sectors;
+  if (layout.EntryBits() == 12) info.feature_flags |= PartitionInfo::kFat12;
+  info.fat.reserved_sectors = layout.reserved_sectors;
+  info.fat.sectors_per_fat = layout.sectors_per_fat;
+  info.fat.fat_count = layout.fat_count;
+  info.fat.active_fat = layout.active_fat;
+  info.fat.root_directory_sectors = layout.root_directory_sectors;
   return info;
 }
 
 void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   FSProcessor::SetPartitionInfo(info);
-  if (!IsSectorSize(info_.sector_size)) {
+  if (!std::has_single_bit(info.sector_size) || info.sector_size < 512 || info.sector_size > 4096) {
     ThrowInternalError(Here(), "Internal error: invalid FAT sector size");
   }
-  if (!IsPowerOfTwo(info_.block_size, 1, fat::kLargestCluster)) {
+  if (!std::has_single_bit(info.block_size) || info.block_size > fat::kLargestCluster) {
     ThrowInternalError(Here(), "Internal error: invalid FAT cluster size");
   }
-  layout_.sector_size = info_.sector_size;
-  layout_.reserved_sectors = info.fat.reserved_sectors;
-  layout_.sectors_per_fat = info.fat.sectors_per_fat;
-  layout_.fat_count = info.fat.fat_count;
-  layout_.active_fat = info.fat.active_fat;
+  fat::Layout& layout = volume_.layout;
+  layout.sector_size = info.sector_size;
+  layout.reserved_sectors = info.fat.reserved_sectors;
+  layout.sectors_per_fat = info.fat.sectors_per_fat;
+  layout.fat_count = info.fat.fat_count;
+  layout.active_fat = info.fat.active_fat;
   if (GetKind() == FileSystemKind::kFat16) {
-    layout_.root_directory_sectors = info.fat.root_directory_sectors;
+    layout.root_directory_sectors = info.fat.root_directory_sectors;
   }
-  layout_.cluster_size = info_.block_size;
-  layout_.cluster_count = info_.block_count;
-  if (layout_.reserved_sectors == 0 || layout_.sectors_per_fat == 0 || layout_.fat_count == 0 ||
-      layout_.fat_count > fat::kMostTables || layout_.DataStart() >= info.sector_count) {
-    ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
+  layout.cluster_size = info.block_size;
+  layout.cluster_count = info.block_count;
+  bool possible = layout.reserved_sectors != 0 && layout.sectors_per_fat != 0 &&
+                  layout.fat_count != 0 && layout.fat_count <= fat::kMostTables &&
+                  layout.DataStart() < info.sector_count;
+  // Without a drive these figures are all there is; else the boot sector is read before any is
+  // used.
+  if (possible && !info_.drive) {
+    possible = layout.active_fat < layout.fat_count &&
+               layout.cluster_count <= info.file_system_sectors &&
+               layout.SectorsOfEntries() <= layout.sectors_per_fat &&
+               layout.SectorCount() == info.file_system_sectors;
   }
+  if (!possible) ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
 }
 
 NumberArray FATProcessor::GetRegionBoundaries() {
+  const fat::Layout& layout = volume_.layout;
   // Where needed and unneeded parts begin in turn. An empty part joins its neighbours.
-  std::vector<uint64_t> boundaries = {0, layout_.reserved_sectors};
+  std::vector<uint64_t> boundaries = {0, layout.reserved_sectors};
   for (const uint64_t next :
-       {layout_.FatStart(layout_.active_fat), layout_.FatStart(layout_.active_fat + 1),
-        layout_.FatStart(layout_.fat_count)}) {
+       {layout.FatStart(layout.active_fat), layout.FatStart(layout.active_fat + 1),
+        layout.FatStart(layout.fat_count)}) {
     if (next == boundaries.back()) {
       boundaries.pop_back();
     } else {
       boundaries.push_back(next);
     }
   }
-  if (layout_.DataStart() != boundaries.back()) boundaries.push_back(layout_.DataStart());
+  if (layout.DataStart() != boundaries.back()) boundaries.push_back(layout.DataStart());
 
   NumberArray result;
   result.Init(boundaries.size(), boundaries.back());

@@ -4,22 +4,45 @@
 // partition record are only passed on: a wrong one cannot make a fix-up write in the wrong place.
 #pragma once
 
-#include "fs_formats/fat/layout.h"
+#include "fs_formats/fat/boot_code.h"
+#include "fs_processors/fat/fat_volume.h"
+#include "fs_processors/fat/fat_walk.h"
 #include "fs_processors/fs_processor.h"
 
 namespace resizer {
 
+class FatPlacement;
+
 class FATProcessor : public FSProcessor {
  public:
-  FileSystemKind GetKind() const override { return layout_.kind; }
+  FileSystemKind GetKind() const override { return volume_.layout.kind; }
   void Load() override;
 
+  void Analyze(const AnalysisOptions& options) override;
+  void AnalyzeWithSnapshot() override;
+
+  // Clusters may become larger or smaller, FAT16 may become FAT32 and the other way round. In
+  // place, data stays where it is as far as it can.
+  void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) override;
+  void WriteMetadata() override;
+  void CopyFrom(FSProcessor& source) override;
+
   // Makes all copies of the table equal to the active one, which may be the only one that a backup
-  // holds, and the boot sector fit the partition's place.
+  // holds, and the boot sector fit the partition's place. Clusters of files that were left out
+  // become bad ones: what the partition holds there is lost.
   void FixupInPlace(const ResizeParameters& parameters) override;
+  void SetExcludedFiles(const Bitmap& kept) override { kept_ = kept; }
 
   PartitionInfo GetInfo() const override;
   void SetPartitionInfo(const PartitionInfo& info) override;
+  void SetVolumeLabel(const ResizeParameters& parameters) override;
+
+  Bitmap GetUsedBlocks() override;
+  MetadataBitmaps TakeMetadataBitmaps() override;
+  Bitmap TakeExclusions() override;
+  void GetIncrementalHash(IncrementalHash& hash) override;
+  void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) override;
+  void SetExcludePagefiles(bool exclude) override { exclude_page_files_ = exclude; }
 
   // The parts of the partition in turn: what a backup needs, and copies of the table that it can do
   // without.
@@ -29,11 +52,50 @@ class FATProcessor : public FSProcessor {
   explicit FATProcessor(FileSystemKind kind);
 
  private:
+  const Bitmap* kept() const { return kept_ ? &*kept_ : nullptr; }
+  void Walk(const FatWalkOptions& options);
+  // Takes a label as it is stored, and as text.
+  void TakeLabel(const fat::ShortName& label);
+  void TakeLabel(std::u16string_view text);
+
+  // fat_fixup.cpp
   void FixBootSector(const ResizeParameters& parameters);
   void CopyActiveFat();
+  void RemoveLeftOutFiles();
+  void WriteBootSector(const uint8_t* sector);  // and its copy
 
-  fat::Layout layout_;
-  uint64_t recorded_sectors_ = 0;  // that the boot sector tells; 0 when it was not read
+  // fat_label.cpp
+  void WriteLabel(bool mark_dirty);
+
+  // fat_target.cpp
+  void TakeFiguresOf(const FATProcessor& source, const ResizeParameters& parameters);
+  void Align(const FATProcessor* source, const ResizeParameters& parameters);
+  AlignedBuffer MakeReservedArea(const FATProcessor* source);
+  void StartWriting(uint64_t data_clusters);
+  std::vector<uint8_t> RewriteDirectory(const FATProcessor& source, const FatPlacement& placement,
+                                        uint32_t first);
+  void WriteNewDirectory(std::vector<uint8_t> entries, std::span<const uint32_t> clusters);
+  void WriteTables();
+  void AdaptBootSectorCopies(const FATProcessor& source, const FatPlacement& placement);
+  bool AdaptBootSectorCopy(uint64_t position, const FATProcessor& source);
+
+  // fat_backup.cpp
+  void CollectDigests();
+  Bitmap ToClusters(const Bitmap& ranks) const;
+
+  FatVolume volume_;
+  FatContents contents_;  // of the last analysis
+  bool has_contents_ = false;
+  bool has_digests_ = false;
+  std::optional<Bitmap> kept_;  // clusters
+  bool exclude_page_files_ = false;
+  fat::BootCode boot_code_;
+  fat::ShortName label_ = fat::kBlankName;
+
+  // Of a target.
+  bool writes_label_ = false;  // into the boot sector
+  bool marks_dirty_ = false;
+  uint32_t hidden_sector_base_ = 0;
 };
 
 class FAT16Processor : public FATProcessor {  // FAT12 too

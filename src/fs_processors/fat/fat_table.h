@@ -31,18 +31,40 @@ class FatTable {
   // read as well.
   uint32_t Read(FSProcessor& partition, const fat::Layout& layout, bool compare);
 
+  // A new table with these clusters in use, each the end of a chain.
+  void Create(Bitmap used);
+  void Link(uint64_t cluster, uint64_t next);
+  void MarkBad(uint64_t cluster) { links_[RankOf(cluster)] = kBad; }
+
   // Writes the whole of a copy anew. Invalid links are written as bad clusters.
   void Write(FSProcessor& partition, const fat::Layout& layout, uint8_t copy) const;
 
   const Bitmap& used_clusters() const { return used_; }
-  const IndexedBitmap& ranks() const { return ranks_; }
+  uint32_t RankOf(uint64_t cluster) const {
+    return static_cast<uint32_t>(ranks_.CountSetBits(0, cluster));
+  }
+  uint64_t ClusterOf(uint32_t rank) const { return ranks_.FindNthSetBit(0, rank); }
+
   std::vector<uint32_t>& links() { return links_; }
+  const std::vector<uint32_t>& links() const { return links_; }
+
+  // The ranks of a chain in its order. It must be one that ends.
+  template <typename Visit>
+  void ForEachInChain(uint32_t rank, Visit visit) const {
+    for (;;) {
+      const uint32_t link = links_[rank];
+      visit(rank);
+      if (link < kFirstLink) return;
+      rank = link - kFirstLink;
+    }
+  }
+  std::vector<uint64_t> ClustersOfChain(uint32_t rank) const;
 
  private:
   bool IsEqual(FSProcessor& partition, const fat::Layout& layout, uint8_t copy,
                uint32_t& findings) const;
   void LinkByRank();
-  uint32_t EntryOf(uint32_t link, uint32_t end_mark) const;
+  uint32_t EntryOf(uint32_t link, uint32_t entry_bits) const;
 
   Bitmap used_;
   IndexedBitmap ranks_;

@@ -236,8 +236,8 @@ TEST(FATProcessor, LoadTellsWhatIsThere) {
 TEST(FATProcessor, RegionsAlternate) {
   const auto boundaries = [](FileSystemKind kind, uint8_t fats, uint8_t active) {
     PartitionInfo info;
+    info.kind = kind;
     info.sector_size = 512;
-    info.sector_count = info.file_system_sectors = 1000;
     info.block_size = 1;
     info.block_count = 500;
     info.fat.reserved_sectors = 32;
@@ -245,6 +245,7 @@ TEST(FATProcessor, RegionsAlternate) {
     info.fat.fat_count = fats;
     info.fat.active_fat = active;
     info.fat.root_directory_sectors = 4;
+    info.sector_count = info.file_system_sectors = GetFatDataStart(info) + info.block_count;
     const auto processor = CreateProcessor(kind);
     processor->SetPartitionInfo(info);
     const NumberArray array = processor->GetRegionBoundaries();

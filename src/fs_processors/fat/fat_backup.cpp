@@ -1,0 +1,134 @@
+#include <algorithm>
+#include <cstring>
+
+#include "fs_processors/fat/fat_processor.h"
+
+namespace resizer {
+
+void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) {
+  FatWalkOptions options{.find_page_files = exclude_page_files_,
+                         .kept = kept(),
+                         .filter = &filter,
+                         .entry_number = option,
+                         .digests = with_hash};
+  if (with_hash) options.without_digest = QuerySnapshotHash();
+  std::ranges::sort(options.without_digest);
+  Walk(options);
+
+  // What the filter saw but did not keep goes, too.
+  FatTable& table = volume_.table;
+  Bitmap included(table.links().size());
+  const auto include = [&](uint32_t first) {
+    if (first == FatVolume::kFixedRoot) return;
+    table.ForEachInChain(first, [&](uint32_t rank) { included.Set(rank); });
+  };
+  for (const FatContents::File& file : contents_.files) include(file.first);
+  for (const FatContents::Directory& directory : contents_.directories) include(directory.first);
+  for (uint32_t rank = 0; rank < included.count(); ++rank) {
+    if (!included.Test(rank)) table.links()[rank] = FatTable::kInvalid;
+  }
+}
+
+void FATProcessor::CollectDigests() {
+  if (has_digests_) return;
+  FatWalkOptions options{.find_page_files = exclude_page_files_, .kept = kept(), .digests = true};
+  options.without_digest = QuerySnapshotHash();
+  std::ranges::sort(options.without_digest);
+  Walk(options);
+}
+
+Bitmap FATProcessor::ToClusters(const Bitmap& ranks) const {
+  const std::vector<uint32_t>& links = volume_.table.links();
+  std::vector<uint64_t> clusters;
+  for (uint64_t rank = ranks.FindNthSetBit(0, 0); rank != kNotFound;
+       rank = ranks.FindNthSetBit(rank + 1, 0)) {
+    if (rank < links.size()) clusters.push_back(volume_.table.ClusterOf(rank));
+  }
+  Bitmap result(clusters.empty() ? 1 : clusters.back() + 1);
+  for (const uint64_t cluster : clusters) result.Set(cluster);
+  return result;
+}
+
+Bitmap FATProcessor::TakeExclusions() {
+  Bitmap firsts(volume_.table.links().size());
+  for (const FatContents::File& file : contents_.files) firsts.Set(file.first);
+  for (const FatContents::Directory& directory : contents_.directories) {
+    if (directory.first != FatVolume::kFixedRoot) firsts.Set(directory.first);
+  }
+  return ToClusters(firsts);
+}
+
+MetadataBitmaps FATProcessor::TakeMetadataBitmaps() {
+  CollectDigests();
+  const FatTable& table = volume_.table;
+  Bitmap directories(table.links().size());
+  Bitmap starts(table.links().size());
+  const auto add_starts = [&](uint32_t first) {
+    if (hash_chunk_size_ < 2) return;
+    uint64_t position = 0;
+    uint32_t previous = 0;
+    table.ForEachInChain(first, [&](uint32_t rank) {
+      if (position++ % hash_chunk_size_ == 0 || rank != previous + 1) starts.Set(rank);
+      previous = rank;
+    });
+  };
+  for (const FatContents::File& file : contents_.files) add_starts(file.first);
+  for (const FatContents::Directory& directory : contents_.directories) {
+    if (directory.first == FatVolume::kFixedRoot) continue;
+    add_starts(directory.first);
+    table.ForEachInChain(directory.first, [&](uint32_t rank) { directories.Set(rank); });
+  }
+  return {.metadata = ToClusters(directories), .chunk_starts = ToClusters(starts)};
+}
+
+void FATProcessor::GetIncrementalHash(IncrementalHash& hash) {
+  CollectDigests();
+  const FatTable& table = volume_.table;
+  constexpr size_t kDigest = sizeof(Md5::Digest);
+  const auto is_included = [&](uint32_t cluster) {
+    return table.links()[table.RankOf(cluster)] >= FatTable::kEnd;
+  };
+
+  hash.unchanged_blocks.Init(volume_.layout.cluster_count);
+  IndexedBitmap previous;
+  previous.Build(hash.previous_hashed);
+  const bool comparable = hash.digests.size() / kDigest == hash.previous_hashed.CountSetBits();
+  uint32_t last = 0;
+  for (const auto& [cluster, digest] : contents_.digests) {
+    if (!is_included(cluster)) continue;
+    last = std::max(last, cluster);
+    if (!comparable || !IsKept(hash.previous_hashed, cluster)) continue;
+    const uint64_t place = previous.CountSetBits(0, cluster) * kDigest;
+    if (std::memcmp(&hash.digests[place], digest.data(), kDigest) != 0) continue;
+    table.ForEachInChain(table.RankOf(cluster),
+                         [&](uint32_t rank) { hash.unchanged_blocks.Set(table.ClusterOf(rank)); });
+  }
+
+  hash.previous_hashed.Init(uint64_t{last} + 1);
+  for (const auto& each : contents_.digests) {
+    if (is_included(each.cluster)) hash.previous_hashed.Set(each.cluster);
+  }
+  IndexedBitmap hashed;
+  hashed.Build(hash.previous_hashed);
+  hash.digests.assign(hash.previous_hashed.CountSetBits() * kDigest, 0);
+  for (const auto& [cluster, digest] : contents_.digests) {
+    if (!is_included(cluster)) continue;
+    std::ranges::copy(digest, &hash.digests[hashed.CountSetBits(0, cluster) * kDigest]);
+  }
+}
+
+// Without page files, bad clusters, and those that belong to nothing.
+Bitmap FATProcessor::GetUsedBlocks() {
+  if (!has_contents_) Analyze({.trust_copies = true});
+  const FatTable& table = volume_.table;
+  Bitmap used = table.used_clusters();
+  for (uint32_t rank = 0; rank < table.links().size(); ++rank) {
+    if (table.links()[rank] < FatTable::kEnd) used.Clear(table.ClusterOf(rank));
+  }
+  for (const uint32_t first : contents_.page_files) {
+    table.ForEachInChain(first, [&](uint32_t rank) { used.Clear(table.ClusterOf(rank)); });
+  }
+  return used;
+}
+
+}  // namespace resizer

@@ -1,0 +1,32 @@
+// A volume frozen for a backup, over a test's disk.
+#pragma once
+
+#include "fs_processors/snapshot_volume.h"
+#include "tests/fixtures/recording_disk.h"
+
+namespace resizer {
+
+class SnapshotOnDisk : public Fdisk::SnapshotVolume {
+ public:
+  explicit SnapshotOnDisk(fixtures::RecordingDisk& disk) : disk_(disk) {
+    SetSize(disk.GetSectorSize(), SectorCount(disk));
+  }
+
+  std::vector<uint64_t> without_digest;  // what TakeChangedBlocks answers
+
+  void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
+          uint64_t count) override {
+    if (buffer) disk_.Io(status, operation, position, buffer, count);
+  }
+  void PrepareLayout(Common::Error&, uint32_t, uint64_t) override {}
+  void SetLayout(Common::Error&, const Fdisk::BlockLayout&) override {}
+  void GetOrigin(Common::Error&, SimpleDisk*& volume, uint64_t&) override { volume = nullptr; }
+  void TakeChangedBlocks(Common::Error&, std::vector<uint64_t>& references) override {
+    references = without_digest;
+  }
+
+ private:
+  fixtures::RecordingDisk& disk_;
+};
+
+}  // namespace resizer
