@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <vector>
 
+#include "fs_drivers/hfsplus/hfsplus_driver.h"
+
 namespace {
 
 using Probe = std::shared_ptr<FileSystemDriver> (*)(const DriverVolume& volume);
@@ -23,7 +25,7 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 }
 
 // In the order in which they are asked: FAT, NTFS, ReFS, ext, HFS+.
-constexpr std::initializer_list<Probe> kProbes = {};
+constexpr std::initializer_list<Probe> kProbes = {ProbeWith<hfsplus::HFSPlusDriver>};
 
 }  // namespace
 

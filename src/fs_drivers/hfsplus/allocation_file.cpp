@@ -1,0 +1,100 @@
+#include "fs_drivers/hfsplus/allocation_file.h"
+
+#include <algorithm>
+#include <bit>
+#include <vector>
+
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/metadata.h"
+
+namespace hfsplus {
+
+FreeSpace& AllocationFile::free_space() {
+  if (!free_space_) ReadBitmap();
+  return *free_space_;
+}
+
+void AllocationFile::ReadBitmap() {
+  constexpr uint32_t kPieceBytes = 32768;
+  const uint32_t total = metadata_.total_blocks();
+  FreeSpace free_space;
+  std::vector<uint8_t> bytes(kPieceBytes);
+  uint32_t run = 0;    // where the present run of free blocks begins
+  uint64_t block = 0;  // the next one
+  while (block < total) {
+    const std::span piece(bytes.data(), std::min<uint64_t>(kPieceBytes, (total - block + 7) / 8));
+    metadata_.allocation_file().Read(block / 8, piece);
+    for (const uint8_t byte : piece) {
+      if (byte == 0) {
+        block += 8;
+        continue;
+      }
+      for (int bit = 0; bit < 8; ++bit, ++block) {
+        if ((byte & 0x80 >> bit) == 0) continue;
+        if (block > run && run < total) {
+          free_space.Add({run, static_cast<uint32_t>(std::min<uint64_t>(block, total)) - run});
+        }
+        run = static_cast<uint32_t>(std::min<uint64_t>(block + 1, total));
+      }
+    }
+  }
+  if (run < total) free_space.Add({run, total - run});
+
+  // A damaged bitmap must not give away what the volume cannot do without.
+  for (const Extent& blocks : metadata_.ReservedBlocks()) free_space.Remove(blocks);
+  free_space_ = std::move(free_space);
+}
+
+bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule) {
+  FreeSpace& space = free_space();
+  if (count > space.total()) return false;
+  std::vector<Extent> taken;
+  uint32_t after = fork.empty() ? 0 : static_cast<uint32_t>(fork.extents().back().End());
+  while (count > 0) {
+    const std::optional<Extent> blocks = space.Choose(count, after, granule);
+    if (!blocks) {
+      for (const Extent& extent : taken) space.Add(extent);
+      return false;
+    }
+    space.Remove(*blocks);
+    taken.push_back(*blocks);
+    count -= blocks->count;
+    after = static_cast<uint32_t>(blocks->End());
+  }
+  for (const Extent& extent : taken) {
+    Mark(extent, true);
+    fork.Append(extent);
+  }
+  StoreCounts(space.total());
+  return true;
+}
+
+void AllocationFile::Free(std::span<const Extent> blocks) {
+  FreeSpace& space = free_space();
+  for (const Extent& extent : blocks) {
+    space.Add(extent);
+    Mark(extent, false);
+  }
+  for (const Extent& extent : metadata_.ReservedBlocks()) space.Remove(extent);
+  StoreCounts(space.total());
+}
+
+void AllocationFile::Mark(Extent blocks, bool used) {
+  const uint64_t first = blocks.start / 8;
+  std::vector<uint8_t> bytes((blocks.End() + 7) / 8 - first);
+  metadata_.allocation_file().Read(first, bytes);
+  for (uint64_t block = blocks.start; block < blocks.End(); ++block) {
+    uint8_t& byte = bytes[block / 8 - first];
+    const auto bit = static_cast<uint8_t>(0x80 >> block % 8);
+    byte = used ? byte | bit : byte & ~bit;
+  }
+  metadata_.allocation_file().Write(first, bytes);
+}
+
+void AllocationFile::StoreCounts(uint32_t free_blocks) {
+  volume_header::kFreeBlocks.Set(&metadata_.header[0], free_blocks);
+  const uint32_t first = free_blocks > 0 ? free_space().FirstFree() : metadata_.total_blocks();
+  volume_header::kNextAllocation.Set(&metadata_.header[0], first);
+}
+
+}  // namespace hfsplus

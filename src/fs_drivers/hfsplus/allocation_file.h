@@ -1,0 +1,39 @@
+// Which blocks of the volume are in use: a file with one bit for each, the highest bit of a byte
+// first.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "fs_drivers/hfsplus/free_space.h"
+
+namespace hfsplus {
+
+class HFSPlusMetadata;
+
+class AllocationFile {
+ public:
+  explicit AllocationFile(HFSPlusMetadata& metadata) : metadata_(metadata) {}
+
+  uint32_t free_blocks() { return free_space().total(); }
+
+  // Adds `count` blocks to a fork, in pieces that are multiples of `granule`. False, and nothing
+  // happens, when there are not so many.
+  [[nodiscard]] bool Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule = 1);
+  void Free(std::span<const Extent> blocks);
+
+  // The file was set back to what it said before.
+  void Undo() { free_space_.reset(); }
+
+ private:
+  FreeSpace& free_space();  // read when it is first asked for
+  void ReadBitmap();
+  void Mark(Extent blocks, bool used);
+  void StoreCounts(uint32_t free_blocks);
+
+  HFSPlusMetadata& metadata_;
+  std::optional<FreeSpace> free_space_;
+};
+
+}  // namespace hfsplus

@@ -1,0 +1,421 @@
+#include "fs_drivers/hfsplus/btree.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "fs_drivers/hfsplus/failure.h"
+
+namespace hfsplus {
+
+namespace {
+
+using Kind = BTreeNode::Kind;
+
+constexpr size_t kChildSize = 4;  // an index record's data: the number of the child
+constexpr size_t kDeepest = 32;   // no tree that a volume can hold comes near
+constexpr uint32_t kSmallestNode = 512, kLargestNode = 32768;
+
+KeyView KeyOf(BTreeNode::Record record) { return record.first(KeySize(&record[0])); }
+BTree::Data DataOf(BTreeNode::Record record) { return record.subspan(DataOffset(&record[0])); }
+uint32_t ChildOf(BTreeNode::Record record) { return LoadBe<uint32_t>(&DataOf(record)[0]); }
+
+// Keys and data are padded to an even size.
+BTree::Bytes MakeRecord(KeyView key, BTree::Data data) {
+  const size_t data_offset = (key.size() + 1) & ~size_t{1};
+  BTree::Bytes record((data_offset + data.size() + 1) & ~size_t{1});
+  std::ranges::copy(key, record.begin());
+  std::ranges::copy(data, record.begin() + static_cast<ptrdiff_t>(data_offset));
+  return record;
+}
+
+BTree::Bytes MakeIndexRecord(KeyView first_key, uint32_t child) {
+  uint8_t number[kChildSize];
+  StoreBe(number, child);
+  return MakeRecord(first_key, number);
+}
+
+}  // namespace
+
+std::vector<uint8_t> BTree::ReadHeader(SpecialFile& file) {
+  std::vector<uint8_t> header(btree_header::kEnd);
+  file.Read(0, header);
+  return header;
+}
+
+BTree::BTree(SpecialFile& file, const KeyOrder& order) : file_(file), order_(order) {
+  const std::vector<uint8_t> header = ReadHeader(file);
+  node_size_ = btree_header::kNodeSize.Get(&header[0]);
+  const uint64_t nodes = btree_header::kTotalNodes.Get(&header[0]);
+  RequireSound(Kind{btree_node::kKind.Get(&header[0])} == Kind::kHeader &&
+                   btree_node::kRecordCount.Get(&header[0]) == 3 &&
+                   std::has_single_bit(node_size_) && node_size_ >= kSmallestNode &&
+                   node_size_ <= kLargestNode && nodes > 0 && nodes * node_size_ <= file.size() &&
+                   btree_header::kDepth.Get(&header[0]) <= kDeepest,
+               Here());
+}
+
+template <typename T>
+T BTree::Get(Field<T> field) {
+  uint8_t bytes[sizeof(T)];
+  file_.Read(field.offset, bytes);
+  return LoadBe<T>(bytes);
+}
+
+template <typename T>
+void BTree::Set(Field<T> field, T value) {
+  uint8_t bytes[sizeof(T)];
+  StoreBe(bytes, value);
+  file_.Write(field.offset, bytes);
+}
+
+BTreeNode BTree::ReadNode(uint32_t number) {
+  RequireSound(uint64_t{number} * node_size_ < file_.size(), Here());
+  std::vector<uint8_t> bytes(node_size_);
+  file_.Read(uint64_t{number} * node_size_, bytes);
+  BTreeNode node(std::move(bytes));
+  RequireSound(node.HasSoundRecords(), Here());
+  return node;
+}
+
+// A leaf or an index node.
+BTreeNode BTree::LoadNode(uint32_t number, uint8_t height) {
+  BTreeNode node = ReadNode(number);
+  const Kind kind = height == 1 ? Kind::kLeaf : Kind::kIndex;
+  RequireSound(number != 0 && node.kind() == kind && node.height() == height, Here());
+  const size_t least_data = kind == Kind::kIndex ? kChildSize : 0;
+  for (size_t i = 0; i < node.record_count(); ++i) {
+    const Record record = node.record(i);
+    RequireSound(
+        DataOffset(&record[0]) + least_data <= record.size() && order_.is_sound(KeyOf(record)),
+        Here());
+  }
+  return node;
+}
+
+void BTree::StoreNode(uint32_t number, const BTreeNode& node) {
+  file_.Write(uint64_t{number} * node_size_, node.bytes());
+}
+
+size_t BTree::LowerBound(const BTreeNode& node, KeyView key) const {
+  size_t first = 0, last = node.record_count();
+  while (first < last) {
+    const size_t middle = (first + last) / 2;
+    if (order_.compare(KeyOf(node.record(middle)), key) < 0) {
+      first = middle + 1;
+    } else {
+      last = middle;
+    }
+  }
+  return first;
+}
+
+BTree::Path BTree::FindPath(KeyView key) {
+  Path path;
+  uint32_t number = Get(btree_header::kRoot);
+  const size_t depth = number == 0 ? 0 : Get(btree_header::kDepth);
+  RequireSound(number == 0 || (depth > 0 && depth <= kDeepest), Here());
+  for (size_t height = depth; height > 0; --height) {
+    BTreeNode node = LoadNode(number, static_cast<uint8_t>(height));
+    size_t index = LowerBound(node, key);
+    if (height > 1) {
+      RequireSound(node.record_count() > 0, Here());
+      // The child whose first key is the last one that is not behind `key`.
+      const bool is_first_key =
+          index < node.record_count() && order_.compare(KeyOf(node.record(index)), key) == 0;
+      if (!is_first_key && index > 0) --index;
+    }
+    const uint32_t child = height > 1 ? ChildOf(node.record(index)) : 0;
+    path.push_back({number, std::move(node), index});
+    number = child;
+  }
+  return path;
+}
+
+bool BTree::StandsOn(const Path& path, KeyView key) const {
+  if (path.empty() || path.back().index >= path.back().node.record_count()) return false;
+  return order_.compare(KeyOf(path.back().node.record(path.back().index)), key) == 0;
+}
+
+BTree::Cursor::Cursor(BTree& tree, BTreeNode node, size_t index)
+    : tree_(&tree), node_(std::move(node)), index_(index) {
+  SkipToRecord();
+}
+
+void BTree::Cursor::SkipToRecord() {
+  while (index_ >= node_.record_count() && node_.next() != 0) {
+    RequireSound(uint64_t{++steps_} * tree_->node_size_ <= tree_->file_.size(), Here());
+    node_ = tree_->LoadNode(node_.next(), 1);
+    index_ = 0;
+  }
+}
+
+KeyView BTree::Cursor::key() const { return KeyOf(node_.record(index_)); }
+BTree::Data BTree::Cursor::data() const { return DataOf(node_.record(index_)); }
+
+void BTree::Cursor::Next() {
+  ++index_;
+  SkipToRecord();
+}
+
+BTree::Cursor BTree::Seek(KeyView key) {
+  Path path = FindPath(key);
+  if (path.empty()) return Cursor(*this, BTreeNode(node_size_, Kind::kLeaf, 1), 0);
+  return Cursor(*this, std::move(path.back().node), path.back().index);
+}
+
+std::optional<BTree::Bytes> BTree::Find(KeyView key) {
+  const Path path = FindPath(key);
+  if (!StandsOn(path, key)) return std::nullopt;
+  const Data data = DataOf(path.back().node.record(path.back().index));
+  return Bytes(data.begin(), data.end());
+}
+
+void BTree::Insert(KeyView key, Data data) {
+  Path path = FindPath(key);
+  if (StandsOn(path, key)) Fail(Here(), file_errors::kAlreadyExists);
+  std::vector<Bytes> record{MakeRecord(key, data)};
+  if (BTreeNode::Cost(record[0].size()) > BTreeNode::Capacity(node_size_)) {
+    Fail(Here(), file_errors::kNotSupported);
+  }
+  if (path.empty()) {
+    const uint32_t leaf = AllocateNode();
+    path.push_back({leaf, BTreeNode(node_size_, Kind::kLeaf, 1), 0});
+    Set(btree_header::kRoot, leaf);
+    Set(btree_header::kFirstLeaf, leaf);
+    Set(btree_header::kLastLeaf, leaf);
+    Set(btree_header::kDepth, uint16_t{1});
+  }
+  Splice(std::move(path), 0, std::move(record));
+  Set(btree_header::kLeafRecords, Get(btree_header::kLeafRecords) + 1);
+}
+
+void BTree::Replace(KeyView key, Data data) {
+  Path path = FindPath(key);
+  if (!StandsOn(path, key)) Fail(Here(), file_errors::kNotFound);
+  Splice(std::move(path), 1, {MakeRecord(key, data)});
+}
+
+void BTree::Remove(KeyView key) {
+  Path path = FindPath(key);
+  if (!StandsOn(path, key)) Fail(Here(), file_errors::kNotFound);
+  Splice(std::move(path), 1, {});
+  Set(btree_header::kLeafRecords, Get(btree_header::kLeafRecords) - 1);
+}
+
+void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
+  ++generation_;
+  while (!path.empty()) {
+    Step step = std::move(path.back());
+    path.pop_back();
+    // What leads here must come from the node above, or other nodes would lose their way.
+    RequireSound(path.empty() || ChildOf(path.back().node.record(path.back().index)) == step.number,
+                 Here());
+
+    const BTreeNode old = step.node;
+    std::vector<Record> records;
+    for (size_t i = 0; i < step.index; ++i) records.push_back(old.record(i));
+    records.insert(records.end(), inserted.begin(), inserted.end());
+    for (size_t i = step.index + erased; i < old.record_count(); ++i) {
+      records.push_back(old.record(i));
+    }
+
+    std::vector<Bytes> children;  // what the node above is to say instead of this one
+    if (records.empty()) {
+      Unlink(step);
+      FreeNode(step.number);
+    } else {
+      const bool grows_at_end = step.index == old.record_count() && step.node.next() == 0;
+      children = StoreRecords(step, records, grows_at_end);
+      const bool same_first_key =
+          old.record_count() > 0 && std::ranges::equal(KeyOf(old.record(0)), KeyOf(records[0]));
+      if (children.size() == 1 && (path.empty() || same_first_key)) break;
+    }
+    if (path.empty()) return MakeRoot(std::move(children));
+    erased = 1;
+    inserted = std::move(children);
+  }
+  ShortenRoot();
+}
+
+// Puts records into a node and, when they do not fit, into new ones behind it. Answers the index
+// records of all these nodes.
+std::vector<BTree::Bytes> BTree::StoreRecords(Step& step, std::span<const Record> records,
+                                              bool grows_at_end) {
+  const size_t capacity = BTreeNode::Capacity(node_size_);
+  size_t total = 0;
+  for (const Record& record : records) total += BTreeNode::Cost(record.size());
+  // Names that come in their order leave full nodes behind.
+  const size_t enough = total <= capacity || grows_at_end ? capacity : (total + 1) / 2;
+
+  std::vector<Bytes> children;
+  const uint32_t behind = step.node.next();
+  const auto kind = step.node.kind();
+  while (!records.empty()) {
+    size_t count = 0, used = 0;
+    while (count < records.size() && used < enough) {
+      const size_t cost = BTreeNode::Cost(records[count].size());
+      if (used + cost > capacity) break;
+      used += cost;
+      ++count;
+    }
+    RequireSound(count > 0, Here());
+    step.node.SetRecords(records.first(count));
+    children.push_back(MakeIndexRecord(KeyOf(records[0]), step.number));
+    records = records.subspan(count);
+    if (!records.empty()) {
+      const uint32_t next = AllocateNode();
+      step.node.SetNext(next);
+      StoreNode(step.number, step.node);
+      BTreeNode node(node_size_, kind, step.node.height());
+      node.SetPrevious(step.number);
+      node.SetNext(behind);
+      step = {next, std::move(node), 0};
+    }
+  }
+  StoreNode(step.number, step.node);
+  if (children.size() > 1) {
+    if (behind != 0) {
+      BTreeNode neighbour = LoadNode(behind, step.node.height());
+      neighbour.SetPrevious(step.number);
+      StoreNode(behind, neighbour);
+    } else if (kind == Kind::kLeaf) {
+      Set(btree_header::kLastLeaf, step.number);
+    }
+  }
+  return children;
+}
+
+// The root was split, or is gone.
+void BTree::MakeRoot(std::vector<Bytes> children) {
+  if (children.empty()) {
+    Set(btree_header::kRoot, 0u);
+    Set(btree_header::kDepth, uint16_t{0});
+    return;
+  }
+  const auto height = static_cast<uint8_t>(Get(btree_header::kDepth) + 1);
+  const uint32_t root = AllocateNode();
+  BTreeNode node(node_size_, Kind::kIndex, height);
+  const std::vector<Record> records(children.begin(), children.end());
+  node.SetRecords(records);
+  StoreNode(root, node);
+  Set(btree_header::kRoot, root);
+  Set(btree_header::kDepth, uint16_t{height});
+}
+
+// A root with one child is none.
+void BTree::ShortenRoot() {
+  for (auto depth = Get(btree_header::kDepth); depth > 1; --depth) {
+    const uint32_t root = Get(btree_header::kRoot);
+    const BTreeNode node = LoadNode(root, static_cast<uint8_t>(depth));
+    if (node.record_count() != 1) return;
+    Set(btree_header::kRoot, ChildOf(node.record(0)));
+    Set(btree_header::kDepth, static_cast<uint16_t>(depth - 1));
+    FreeNode(root);
+  }
+}
+
+void BTree::Unlink(const Step& step) {
+  const uint32_t previous = step.node.previous(), next = step.node.next();
+  const uint8_t height = step.node.height();
+  if (previous != 0) {
+    BTreeNode node = LoadNode(previous, height);
+    RequireSound(node.next() == step.number, Here());
+    node.SetNext(next);
+    StoreNode(previous, node);
+  }
+  if (next != 0) {
+    BTreeNode node = LoadNode(next, height);
+    RequireSound(node.previous() == step.number, Here());
+    node.SetPrevious(previous);
+    StoreNode(next, node);
+  }
+  if (height == 1 && previous == 0) Set(btree_header::kFirstLeaf, next);
+  if (height == 1 && next == 0) Set(btree_header::kLastLeaf, previous);
+}
+
+template <typename Visit>
+bool BTree::VisitMap(Visit visit) {
+  uint64_t first = 0;  // node that the present map begins with
+  uint32_t number = 0;
+  for (;;) {
+    const BTreeNode node = ReadNode(number);
+    const size_t index = number == 0 ? 2 : 0;
+    RequireSound(
+        node.kind() == (number == 0 ? Kind::kHeader : Kind::kMap) && node.record_count() > index,
+        Here());
+    const Record map = node.record(index);
+    const size_t place = static_cast<size_t>(map.data() - node.bytes().data());
+    if (visit(number, first, uint64_t{number} * node_size_ + place, map)) return true;
+    first += map.size() * 8;
+    // Each map is new to the chain: it holds nodes that none before it held.
+    if (node.next() == 0 || first >= Get(btree_header::kTotalNodes)) return false;
+    number = node.next();
+  }
+}
+
+uint32_t BTree::AllocateNode() {
+  for (;;) {
+    uint32_t found = 0, last_map_node = 0;
+    uint64_t covered = 0;
+    const uint64_t total = Get(btree_header::kTotalNodes);
+    const bool has_free = VisitMap([&](uint32_t node, uint64_t first, uint64_t place, Record map) {
+      last_map_node = node;
+      covered = first + map.size() * 8;
+      const auto byte = std::ranges::find_if(map, [](uint8_t bits) { return bits != 0xff; });
+      if (byte == map.end()) return false;
+      const int bit = std::countl_one(*byte);
+      const auto index = static_cast<uint64_t>(byte - map.begin());
+      if (first + index * 8 + bit >= total) return false;
+      found = static_cast<uint32_t>(first + index * 8 + bit);
+      const auto bits = static_cast<uint8_t>(*byte | 0x80 >> bit);
+      file_.Write(place + index, {&bits, 1});
+      return true;
+    });
+    if (has_free) {
+      RequireSound(found != 0, Here());  // the header
+      Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) - 1);
+      return found;
+    }
+    if (covered < total) {
+      AddMapNode(last_map_node, static_cast<uint32_t>(covered));
+    } else {
+      Extend();
+    }
+  }
+}
+
+void BTree::FreeNode(uint32_t number) {
+  const bool found = VisitMap([&](uint32_t, uint64_t first, uint64_t place, Record map) {
+    if (number >= first + map.size() * 8) return false;
+    const uint64_t bit = number - first;
+    const auto bits = static_cast<uint8_t>(map[bit / 8] & ~(0x80 >> bit % 8));
+    file_.Write(place + bit / 8, {&bits, 1});
+    return true;
+  });
+  RequireSound(found, Here());
+  file_.Write(uint64_t{number} * node_size_, std::vector<uint8_t>(node_size_));
+  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) + 1);
+}
+
+// The first node that no map tells of becomes the map that does.
+void BTree::AddMapNode(uint32_t last_map_node, uint32_t number) {
+  BTreeNode node(node_size_, Kind::kMap, 0);
+  node.SetPrevious(last_map_node);
+  std::vector<uint8_t> map((BTreeNode::Capacity(node_size_) - 2) / 4 * 4);
+  map[0] = 0x80;
+  const Record records[] = {map};
+  node.SetRecords(records);
+  StoreNode(number, node);
+  uint8_t next[4];
+  StoreBe(next, number);
+  file_.Write(uint64_t{last_map_node} * node_size_ + btree_node::kNext.offset, next);
+  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) - 1);
+}
+
+void BTree::Extend() {
+  const auto more = static_cast<uint32_t>(file_.Grow(node_size_) / node_size_);
+  Set(btree_header::kTotalNodes, Get(btree_header::kTotalNodes) + more);
+  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) + more);
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,110 @@
+// A B-tree in one of the volume's own files.
+//
+// Every node that is read is checked, so keys and records can be used as they are. Changes go
+// through the file's staged blocks: when one throws, the caller drops them all.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "fs_drivers/hfsplus/special_file.h"
+#include "fs_formats/hfsplus/btree_node.h"
+#include "fs_formats/hfsplus/keys.h"
+
+namespace hfsplus {
+
+class BTree {
+ public:
+  using Bytes = std::vector<uint8_t>;
+  using Data = std::span<const uint8_t>;
+
+  // A place among the records in their order. It keeps a copy of its node: changes of the tree do
+  // not reach it.
+  class Cursor {
+   public:
+    bool AtEnd() const { return index_ >= node_.record_count(); }
+    KeyView key() const;
+    Data data() const;
+    void Next();
+
+   private:
+    friend class BTree;
+    Cursor(BTree& tree, BTreeNode node, size_t index);
+    void SkipToRecord();
+
+    BTree* tree_;
+    BTreeNode node_;
+    size_t index_;
+    uint32_t steps_ = 0;  // from node to node; more than the tree has nodes are a loop
+  };
+
+  // Throws "file corrupted" unless the file holds a tree. Both outlive this object.
+  BTree(SpecialFile& file, const KeyOrder& order);
+
+  // At the first record that does not come before `key`.
+  Cursor Seek(KeyView key);
+  // The data of the record that has just this key.
+  std::optional<Bytes> Find(KeyView key);
+
+  void Insert(KeyView key, Data data);   // "already exists" when there is one
+  void Replace(KeyView key, Data data);  // "not found" when there is none
+  void Remove(KeyView key);              // likewise
+
+  bool AreEqual(KeyView a, KeyView b) const { return order_.compare(a, b) == 0; }
+
+  // Grows with every change.
+  uint64_t generation() const { return generation_; }
+
+  // The first bytes of a tree's file.
+  static std::vector<uint8_t> ReadHeader(SpecialFile& file);
+
+ private:
+  using Record = BTreeNode::Record;
+
+  struct Step {
+    uint32_t number;
+    BTreeNode node;
+    size_t index;  // of the record that leads on
+  };
+  using Path = std::vector<Step>;  // from the root to a leaf
+
+  template <typename T>
+  T Get(Field<T> field);
+  template <typename T>
+  void Set(Field<T> field, T value);
+
+  BTreeNode ReadNode(uint32_t number);
+  BTreeNode LoadNode(uint32_t number, uint8_t height);
+  void StoreNode(uint32_t number, const BTreeNode& node);
+
+  // Within a node, the first record that does not come before `key`.
+  size_t LowerBound(const BTreeNode& node, KeyView key) const;
+  Path FindPath(KeyView key);
+  bool StandsOn(const Path& path, KeyView key) const;
+
+  // Replaces `erased` records at the end of a path by others, and does in the nodes above what
+  // follows from it.
+  void Splice(Path path, size_t erased, std::vector<Bytes> inserted);
+  std::vector<Bytes> StoreRecords(Step& step, std::span<const Record> records, bool grows_at_end);
+  void MakeRoot(std::vector<Bytes> children);
+  void ShortenRoot();
+  void Unlink(const Step& step);
+
+  uint32_t AllocateNode();
+  void FreeNode(uint32_t number);
+  void AddMapNode(uint32_t last_map_node, uint32_t number);
+  void Extend();
+  // Calls `visit(node, first number, position of its map in the file, bytes)` until it answers
+  // true.
+  template <typename Visit>
+  bool VisitMap(Visit visit);
+
+  SpecialFile& file_;
+  const KeyOrder& order_;
+  uint32_t node_size_ = 0;
+  uint64_t generation_ = 0;
+};
+
+}  // namespace hfsplus

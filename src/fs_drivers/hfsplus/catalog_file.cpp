@@ -1,0 +1,308 @@
+#include "fs_drivers/hfsplus/catalog_file.h"
+
+#include <algorithm>
+
+#include "file_access/windows/file_times.h"
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/metadata.h"
+#include "fs_formats/hfsplus/date.h"
+
+namespace hfsplus {
+
+using namespace catalog_record;
+
+namespace {
+
+constexpr uint32_t kNobody = 99;  // owner and group of what this driver makes
+
+uint32_t Now() { return DateFromMilliseconds(CurrentTimeMilliseconds()); }
+
+const KeyOrder& OrderOf(const VolumeHeader& header, SpecialFile& file) {
+  if (!IsHfsx(header)) return catalog_key::kFolded;
+  const uint8_t type = btree_header::kKeyCompareType.Get(&BTree::ReadHeader(file)[0]);
+  RequireSound(type == btree_header::kFoldedNames || type == btree_header::kExactNames, Here());
+  return type == btree_header::kExactNames ? catalog_key::kExact : catalog_key::kFolded;
+}
+
+uint32_t ParentOf(KeyView key) { return catalog_key::kParent.Get(&key[0]); }
+
+// Counts never leave their range, whatever a damaged volume began with.
+uint32_t Changed(uint32_t count, int change) {
+  return change < 0 && count == 0 ? 0 : count + static_cast<uint32_t>(change);
+}
+
+std::vector<uint8_t> MakeThread(const CatalogEntry& entry) {
+  const Key key = catalog_key::Make(entry.parent, entry.name);
+  // The name stands there as it does in the key.
+  std::vector<uint8_t> thread(thread_record::kNameLength.offset);
+  thread.insert(thread.end(), key.begin() + catalog_key::kNameLength.offset, key.end());
+  const auto type = entry.IsFolder() ? RecordType::kFolderThread : RecordType::kFileThread;
+  kType.Set(&thread[0], static_cast<uint16_t>(type));
+  thread_record::kParent.Set(&thread[0], entry.parent);
+  return thread;
+}
+
+}  // namespace
+
+CatalogFile::CatalogFile(HFSPlusMetadata& metadata, SpecialFile& file)
+    : metadata_(metadata), tree_(file, OrderOf(metadata.header, file)) {}
+
+CatalogEntry CatalogFile::ReadEntry(const BTree::Cursor& record) const {
+  const BTree::Data data = record.data();
+  const bool has_type = data.size() >= kFolderSize;
+  const RecordType type = has_type ? TypeOf(&data[0]) : RecordType::kFolderThread;
+  RequireSound(
+      type == RecordType::kFolder || (type == RecordType::kFile && data.size() >= kFileSize),
+      Here());
+  return {ParentOf(record.key()), catalog_key::Name(record.key()).Text(),
+          std::vector<uint8_t>(data.begin(), data.end())};
+}
+
+std::optional<CatalogEntry> CatalogFile::Find(uint32_t parent, std::u16string_view name) {
+  if (name.empty() || name.size() > kLongestName) return std::nullopt;
+  const Key key = catalog_key::Make(parent, name);
+  const BTree::Cursor record = tree_.Seek(key);
+  if (record.AtEnd() || !tree_.AreEqual(record.key(), key)) return std::nullopt;
+  return ReadEntry(record);
+}
+
+CatalogEntry CatalogFile::Get(uint32_t parent, std::u16string_view name) {
+  std::optional<CatalogEntry> entry = Find(parent, name);
+  if (!entry) Fail(Here(), file_errors::kNotFound);
+  return *std::move(entry);
+}
+
+CatalogEntry CatalogFile::GetById(uint32_t id) {
+  const auto thread = tree_.Find(catalog_key::Make(id, u""));
+  if (!thread || thread->size() < thread_record::kName) Fail(Here(), file_errors::kNotFound);
+  const RecordType type = TypeOf(&(*thread)[0]);
+  const size_t length = thread_record::kNameLength.Get(&(*thread)[0]);
+  if ((type != RecordType::kFolderThread && type != RecordType::kFileThread) ||
+      thread_record::kName + 2 * length > thread->size()) {
+    Fail(Here(), file_errors::kNotFound);
+  }
+  CatalogEntry entry = Get(thread_record::kParent.Get(&(*thread)[0]),
+                           StoredUnits(&(*thread)[0] + thread_record::kName, length).Text());
+  RequireSound(entry.id() == id, Here());
+  return entry;
+}
+
+CatalogEntry CatalogFile::Resolve(CatalogEntry entry) {
+  if (!entry.IsHardLink()) return entry;
+  const auto target = Find(GetPrivateDataFolderID(), IndirectNodeName(kSpecial.Get(entry.data())));
+  RequireSound(target && !target->IsFolder() && !target->IsHardLink(), Here());
+  return *target;
+}
+
+uint32_t CatalogFile::GetPrivateDataFolderID() {
+  const auto folder = Find(kRootFolderId, kPrivateFolderName);
+  if (!folder) return 0;
+  RequireSound(folder->IsFolder(), Here());
+  return folder->id();
+}
+
+CatalogFile::Children::Children(CatalogFile& catalog, uint32_t folder) : catalog_(&catalog) {
+  entry_.parent = folder;
+}
+
+CatalogFile::Children::Children(CatalogFile& catalog, CatalogEntry at)
+    : catalog_(&catalog), entry_(std::move(at)) {}
+
+bool CatalogFile::Children::Next() {
+  BTree& tree = catalog_->tree_;
+  if (cursor_ && generation_ == tree.generation()) {
+    cursor_->Next();
+  } else {
+    // The present entry may have gone meanwhile. The folder's thread has an empty name.
+    const Key present = catalog_key::Make(entry_.parent, entry_.name);
+    cursor_ = tree.Seek(present);
+    generation_ = tree.generation();
+    if (!cursor_->AtEnd() && tree.AreEqual(cursor_->key(), present)) cursor_->Next();
+  }
+  if (cursor_->AtEnd() || ParentOf(cursor_->key()) != entry_.parent) return false;
+  entry_ = catalog_->ReadEntry(*cursor_);
+  return true;
+}
+
+void CatalogFile::Store(const CatalogEntry& entry) {
+  tree_.Replace(catalog_key::Make(entry.parent, entry.name), entry.record);
+}
+
+void CatalogFile::TouchFolder(uint32_t folder) {
+  CatalogEntry entry = GetById(folder);
+  if (!entry.IsFolder()) Fail(Here(), file_errors::kOpenFailed);
+  kAccessDate.Set(entry.data(), Now());
+  Store(entry);
+}
+
+CatalogEntry CatalogFile::Create(RecordType type, uint32_t parent, std::u16string_view name) {
+  const CatalogEntry folder = GetById(parent);
+  if (!folder.IsFolder()) Fail(Here(), file_errors::kCreateFailed);
+  if (name.empty() || name.size() > kLongestName) Fail(Here(), file_errors::kNotSupported);
+
+  const bool is_folder = type == RecordType::kFolder;
+  CatalogEntry entry{parent, std::u16string(name), {}};
+  entry.record.resize(is_folder ? kFolderSize : kFileSize);
+  uint8_t* const record = entry.data();
+  kType.Set(record, static_cast<uint16_t>(type));
+  kFlags.Set(record, is_folder ? 0 : kHasThread);
+  kId.Set(record, AllocateCatalogNodeID());
+  const uint32_t now = Now();
+  for (const auto& date : {kCreateDate, kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
+    date.Set(record, now);
+  }
+  kOwner.Set(record, kNobody);
+  kGroup.Set(record, kNobody);
+  kMode.Set(record, is_folder ? kFolderMode | 0755 : kFileMode | 0644);
+  if (!is_folder) kFileCreator.Set(record, kHardLinkCreator);
+  kTextEncoding.Set(record, kTextEncoding.Get(folder.data()));
+  return entry;
+}
+
+void CatalogFile::Insert(const CatalogEntry& entry) {
+  tree_.Insert(catalog_key::Make(entry.parent, entry.name), entry.record);
+  tree_.Insert(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  ChangeValence(entry, 1);
+}
+
+void CatalogFile::Remove(const CatalogEntry& entry) {
+  tree_.Remove(catalog_key::Make(entry.parent, entry.name));
+  tree_.Remove(catalog_key::Make(entry.id(), u""));
+  ChangeValence(entry, -1);
+}
+
+void CatalogFile::ChangeValence(const CatalogEntry& entry, int change) {
+  CatalogEntry folder = GetById(entry.parent);
+  if (!folder.IsFolder()) Fail(Here(), file_errors::kCreateFailed);
+  uint8_t* const record = folder.data();
+  kValence.Set(record, Changed(kValence.Get(record), change));
+  if (entry.IsFolder() && (kFlags.Get(record) & kHasSubfolderCount)) {
+    kSubfolderCount.Set(record, Changed(kSubfolderCount.Get(record), change));
+  }
+  kContentModifyDate.Set(record, Now());
+  kAttributeModifyDate.Set(record, Now());
+  Store(folder);
+}
+
+void CatalogFile::ChangeFileCount(const CatalogEntry& entry, int change) {
+  const auto& count = entry.IsFolder() ? volume_header::kFolderCount : volume_header::kFileCount;
+  count.Set(&metadata_.header[0], Changed(count.Get(&metadata_.header[0]), change));
+}
+
+CatalogEntry CatalogFile::CreateFile(uint32_t parent, std::u16string_view name) {
+  CatalogEntry entry = Create(RecordType::kFile, parent, name);
+  Insert(entry);
+  ChangeFileCount(entry, 1);
+  return entry;
+}
+
+CatalogEntry CatalogFile::CreateFolder(uint32_t parent, std::u16string_view name) {
+  CatalogEntry entry = Create(RecordType::kFolder, parent, name);
+  Insert(entry);
+  ChangeFileCount(entry, 1);
+  return entry;
+}
+
+CatalogEntry CatalogFile::CreateSymbolicLink(uint32_t parent, std::u16string_view name) {
+  CatalogEntry entry = CreateFile(parent, name);
+  kMode.Set(entry.data(), kSymbolicLinkMode | 0644);
+  kFileType.Set(entry.data(), kSymbolicLinkType);
+  kFileCreator.Set(entry.data(), kSymbolicLinkCreator);
+  Store(entry);
+  return entry;
+}
+
+void CatalogFile::CreateHardLink(uint32_t parent, std::u16string_view name,
+                                 const CatalogEntry& target) {
+  const auto make_link = [&](uint32_t folder, std::u16string_view link_name, uint32_t reference) {
+    CatalogEntry link = Create(RecordType::kFile, folder, link_name);
+    const uint32_t volume_date = kCreateDate.Get(GetById(kRootFolderId).data());
+    for (const auto& date : {kCreateDate, kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
+      date.Set(link.data(), volume_date);
+    }
+    kMode.Set(link.data(), kFileMode);
+    kSpecial.Set(link.data(), reference);
+    kFileType.Set(link.data(), kHardLinkType);
+    kFinderFlags.Set(link.data(), kHasBeenInited);
+    Insert(link);
+    ChangeFileCount(link, 1);
+  };
+
+  CatalogEntry content = target;
+  if (target.IsHardLink()) {
+    content = Resolve(target);
+    const uint32_t links = kSpecial.Get(content.data());
+    RequireSound(links > 0 && links < ~uint32_t{0}, Here());
+    kSpecial.Set(content.data(), links + 1);
+    make_link(parent, name, kSpecial.Get(target.data()));
+  } else {
+    uint32_t private_folder = GetPrivateDataFolderID();
+    if (private_folder == 0) {
+      CatalogEntry folder = CreateFolder(kRootFolderId, kPrivateFolderName);
+      private_folder = folder.id();
+    }
+    Remove(target);
+    content.parent = private_folder;
+    content.name = IndirectNodeName(target.id());
+    kSpecial.Set(content.data(), 2);
+    Insert(content);
+    make_link(target.parent, target.name, target.id());
+    make_link(parent, name, target.id());
+  }
+  kAttributeModifyDate.Set(content.data(), Now());
+  Store(content);
+}
+
+void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view name) {
+  Remove(entry);
+  entry.parent = parent;
+  entry.name = name;
+  Insert(entry);
+}
+
+void CatalogFile::Delete(const CatalogEntry& entry) {
+  if (entry.IsHardLink()) DropLink(entry);
+  Remove(entry);
+  ChangeFileCount(entry, -1);
+  FreeContents(entry);
+}
+
+void CatalogFile::DropLink(const CatalogEntry& link) {
+  CatalogEntry content = Resolve(link);
+  const uint32_t links = kSpecial.Get(content.data());
+  RequireSound(links > 0, Here());
+  if (links == 1) return Delete(content);
+  kSpecial.Set(content.data(), links - 1);
+  kAttributeModifyDate.Set(content.data(), Now());
+  Store(content);
+}
+
+void CatalogFile::FreeContents(const CatalogEntry& entry) {
+  using extents_key::ForkType;
+  if (AttributesFile* attributes = metadata_.attributes()) {
+    attributes->RemoveAllAttributes(entry.id());
+  }
+  if (entry.IsFolder()) return;
+  for (const auto& [place, type] :
+       {std::pair(kDataFork, ForkType::kData), std::pair(kResourceFork, ForkType::kResource)}) {
+    const ExtentsDescriptorArray extents =
+        metadata_.ReadFork(entry.data() + place, entry.id(), type);
+    metadata_.extents_overflow().Store(entry.id(), type, extents, {});
+    metadata_.allocation().Free(extents.extents());
+  }
+}
+
+uint32_t CatalogFile::AllocateCatalogNodeID() {
+  uint8_t* const header = &metadata_.header[0];
+  uint32_t id = volume_header::kNextCatalogId.Get(header);
+  RequireSound(id >= kFirstUserId, Here());
+  if (volume_header::kAttributes.Get(header) & volume_header::kIdsReused) {
+    if (id == ~uint32_t{0}) id = kFirstUserId;
+    while (id < ~uint32_t{0} && tree_.Find(catalog_key::Make(id, u""))) ++id;
+  }
+  if (id == ~uint32_t{0}) Fail(Here(), file_errors::kDiskFull);
+  volume_header::kNextCatalogId.Set(header, id + 1);
+  return id;
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,97 @@
+// The folders and files of a volume.
+//
+// Each has a record under its folder and name, and a thread record under its own id that leads
+// there. A file with several names lies in a folder that users do not see; its names are hard
+// links, small files that refer to it.
+//
+// Changes belong into HFSPlusMetadata::Change. Names are stored ones.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs_drivers/hfsplus/btree.h"
+#include "fs_formats/hfsplus/catalog_record.h"
+
+namespace hfsplus {
+
+class HFSPlusMetadata;
+
+// A record of a folder or a file, and where it stands.
+struct CatalogEntry {
+  uint32_t parent = 0;
+  std::u16string name;
+  std::vector<uint8_t> record;
+
+  const uint8_t* data() const { return record.data(); }
+  uint8_t* data() { return record.data(); }
+  uint32_t id() const { return catalog_record::kId.Get(data()); }
+  bool IsFolder() const { return hfsplus::IsFolder(data()); }
+  bool IsHardLink() const { return IsHardLinkFile(data()); }
+};
+
+class CatalogFile {
+ public:
+  CatalogFile(HFSPlusMetadata& metadata, SpecialFile& file);
+
+  // Both throw "not found".
+  CatalogEntry Get(uint32_t parent, std::u16string_view name);
+  CatalogEntry GetById(uint32_t id);
+  std::optional<CatalogEntry> Find(uint32_t parent, std::u16string_view name);
+
+  // The file that a hard link stands for; any other entry stands for itself.
+  CatalogEntry Resolve(CatalogEntry entry);
+
+  // The folder of the files with several names; 0 when there is none yet.
+  uint32_t GetPrivateDataFolderID();
+
+  // The entries of a folder in the order of their names.
+  class Children {
+   public:
+    Children(CatalogFile& catalog, uint32_t folder);  // before the first entry
+    Children(CatalogFile& catalog, CatalogEntry at);
+
+    bool Next();
+    const CatalogEntry& entry() const { return entry_; }
+
+   private:
+    CatalogFile* catalog_;
+    CatalogEntry entry_;
+    std::optional<BTree::Cursor> cursor_;
+    uint64_t generation_ = 0;  // of the tree that the cursor has seen
+  };
+
+  // Stores a changed record.
+  void Store(const CatalogEntry& entry);
+  // Somebody changed something in the folder.
+  void TouchFolder(uint32_t folder);
+
+  CatalogEntry CreateFile(uint32_t parent, std::u16string_view name);
+  CatalogEntry CreateFolder(uint32_t parent, std::u16string_view name);
+  CatalogEntry CreateSymbolicLink(uint32_t parent, std::u16string_view name);
+  // Another name for a file. It may become a hard link itself by this.
+  void CreateHardLink(uint32_t parent, std::u16string_view name, const CatalogEntry& target);
+
+  void Move(CatalogEntry entry, uint32_t parent, std::u16string_view name);
+  // With everything that the entry uses. Folders are empty.
+  void Delete(const CatalogEntry& entry);
+
+ private:
+  CatalogEntry ReadEntry(const BTree::Cursor& record) const;
+  CatalogEntry Create(RecordType type, uint32_t parent, std::u16string_view name);
+  void Insert(const CatalogEntry& entry);
+  void Remove(const CatalogEntry& entry);
+  void ChangeValence(const CatalogEntry& entry, int change);
+  void ChangeFileCount(const CatalogEntry& entry, int change);
+  void FreeContents(const CatalogEntry& file);
+  void DropLink(const CatalogEntry& link);
+  uint32_t AllocateCatalogNodeID();
+
+  HFSPlusMetadata& metadata_;
+  BTree tree_;
+};
+
+}  // namespace hfsplus

@@ -1,0 +1,43 @@
+#include "fs_drivers/hfsplus/extents_overflow_file.h"
+
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/metadata.h"
+
+namespace hfsplus {
+
+void ExtentsOverflowFile::Load(uint32_t file_id, extents_key::ForkType type, uint32_t total,
+                               ExtentsDescriptorArray& extents) {
+  while (extents.total() < total) {
+    const auto group = tree_.Find(extents_key::Make(file_id, type, extents.total()));
+    const uint32_t before = extents.total();
+    RequireSound(group && group->size() >= ExtentsDescriptorArray::kGroupBytes &&
+                     extents.AppendGroup(group->data(), metadata_.total_blocks()) &&
+                     extents.total() > before,
+                 Here());
+  }
+  RequireSound(extents.total() == total, Here());
+}
+
+void ExtentsOverflowFile::Store(uint32_t file_id, extents_key::ForkType type,
+                                const ExtentsDescriptorArray& before,
+                                const ExtentsDescriptorArray& now) {
+  const auto key = [&](const ExtentsDescriptorArray& extents, size_t group) {
+    return extents_key::Make(file_id, type, extents.GroupStart(group));
+  };
+  const auto both_have = [&](size_t group) {
+    return group < before.GroupCount() && group < now.GroupCount() &&
+           before.GroupStart(group) == now.GroupStart(group);
+  };
+  for (size_t group = 1; group < before.GroupCount(); ++group) {
+    if (!both_have(group)) tree_.Remove(key(before, group));
+  }
+  for (size_t group = 1; group < now.GroupCount(); ++group) {
+    if (!both_have(group)) {
+      tree_.Insert(key(now, group), now.Group(group));
+    } else if (before.Group(group) != now.Group(group)) {
+      tree_.Replace(key(now, group), now.Group(group));
+    }
+  }
+}
+
+}  // namespace hfsplus

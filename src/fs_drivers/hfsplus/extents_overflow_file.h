@@ -1,0 +1,30 @@
+// Where forks go on whose record has no room for all their extents.
+#pragma once
+
+#include <cstdint>
+
+#include "fs_drivers/hfsplus/btree.h"
+
+namespace hfsplus {
+
+class HFSPlusMetadata;
+
+class ExtentsOverflowFile {
+ public:
+  ExtentsOverflowFile(HFSPlusMetadata& metadata, SpecialFile& file)
+      : metadata_(metadata), tree_(file, extents_key::kOrder) {}
+
+  // Completes the extents of a fork that has `total` blocks.
+  void Load(uint32_t file_id, extents_key::ForkType type, uint32_t total,
+            ExtentsDescriptorArray& extents);
+
+  // Stores what has changed behind the first eight extents.
+  void Store(uint32_t file_id, extents_key::ForkType type, const ExtentsDescriptorArray& before,
+             const ExtentsDescriptorArray& now);
+
+ private:
+  HFSPlusMetadata& metadata_;
+  BTree tree_;
+};
+
+}  // namespace hfsplus

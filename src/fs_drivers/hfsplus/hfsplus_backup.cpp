@@ -1,0 +1,186 @@
+#include "fs_drivers/hfsplus/hfsplus_backup.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/hfsplus_iterator.h"
+#include "fs_formats/hfsplus/date.h"
+#include "kernel/bytes.h"
+#include "kernel/text/utf.h"
+
+namespace hfsplus {
+
+using namespace catalog_record;
+using extents_key::ForkType;
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Kind = backup_record_kind;
+
+constexpr uint32_t kDirectoryAttribute = 0x10;
+constexpr uint64_t kForkPiece = 65536;
+constexpr size_t kLongestLinkBytes = 1024;
+constexpr size_t kLongestNameBytes = 127;
+
+template <typename T>
+void Append(Bytes& record, T value) {
+  record.resize(record.size() + sizeof(T));
+  StoreLe(&record[record.size() - sizeof(T)], value);
+}
+
+// Parts that are handed out one after the other; forks are read as they are asked for.
+class RecordSequence : public FileSystemDriver::BackupObject {
+ public:
+  explicit RecordSequence(HFSPlusDriver& driver) : driver_(driver) {}
+
+  void Add(Kind kind, Bytes bytes) {
+    if (bytes.empty()) return;
+    const uint64_t size = bytes.size();
+    parts_.push_back({kind, std::move(bytes), {}, size});
+    Announce();
+  }
+  void AddFork(Kind kind, ExtentsDescriptorArray extents, uint64_t size) {
+    RequireSound(size <= uint64_t{extents.total()} * driver_.metadata().block_size(), Here());
+    if (size == 0) return;
+    parts_.push_back({kind, {}, std::move(extents), size});
+    Announce();
+  }
+
+  uint64_t Fetch(std::span<uint8_t> buffer) override {
+    if (parts_.empty()) return 0;
+    Part& part = parts_.front();
+    uint64_t fetched = part.size;
+    if (part.extents.empty()) {
+      std::ranges::copy(part.bytes, buffer.begin());
+    } else {
+      const uint64_t sector_size = driver_.SectorSize();
+      const uint64_t first = SectorOf(part);
+      driver_.ReadSectors(buffer.data(), first, piece_size_ / sector_size);
+      fetched = std::min(piece_size_, part.size - part.done);
+    }
+    part.done += fetched;
+    if (part.done == part.size) parts_.pop_front();
+    Announce();
+    return fetched;
+  }
+
+ private:
+  struct Part {
+    Kind kind;
+    Bytes bytes;
+    ExtentsDescriptorArray extents;  // instead of bytes
+    uint64_t size;
+    uint64_t done = 0;
+  };
+
+  hfsplus::Extent RunOf(const Part& part) const {
+    return *part.extents.Map(static_cast<uint32_t>(part.done / block_size()));
+  }
+  uint64_t SectorOf(const Part& part) const {
+    return (RunOf(part).start * block_size() + part.done % block_size()) / driver_.SectorSize();
+  }
+  uint64_t block_size() const { return driver_.metadata().block_size(); }
+
+  void Announce() {
+    record_ = parts_.empty() ? Kind::none : parts_.front().kind;
+    if (parts_.empty()) return;
+    const Part& part = parts_.front();
+    piece_size_ = part.size;
+    if (part.extents.empty()) return;
+    // Whole sectors of one extent.
+    const uint64_t sector_size = driver_.SectorSize();
+    const uint64_t left = (part.size - part.done + sector_size - 1) / sector_size * sector_size;
+    const uint64_t in_run = RunOf(part).count * block_size() - part.done % block_size();
+    piece_size_ = std::min({left, in_run, kForkPiece});
+  }
+
+  HFSPlusDriver& driver_;
+  std::deque<Part> parts_;
+};
+
+// What stands before a value: how long its name and it are.
+Bytes NamedDataHeader(std::string_view name, uint64_t value_size) {
+  if (name.size() > kLongestNameBytes) Fail(Here(), file_errors::kBackupFailed);
+  Bytes header;
+  Append(header, static_cast<uint16_t>(name.size()));
+  Append(header, value_size);
+  header.insert(header.end(), name.begin(), name.end());
+  if (!name.empty()) header.push_back(0);
+  return header;
+}
+
+Bytes PosixAttributes(HFSPlusDriver& driver, const CatalogEntry& entry) {
+  const uint8_t* const record = entry.data();
+  Bytes attributes;
+  Append(attributes, uint32_t{0});  // the record's length, known in the end
+  Append(attributes, static_cast<uint32_t>(KindOf(entry)));
+  Append(attributes, kOwner.Get(record));
+  Append(attributes, kGroup.Get(record));
+  Append(attributes, uint32_t{kMode.Get(record)});
+  if (IsDeviceObject(record)) {
+    Append(attributes, kSpecial.Get(record) >> 16);
+    Append(attributes, kSpecial.Get(record) & 0xffff);
+  } else if (IsSymbolicLink(record)) {
+    const std::u16string target = ReadLinkTarget(driver, entry);
+    if (2 * target.size() > kLongestLinkBytes) Fail(Here(), file_errors::kBackupFailed);
+    Append(attributes, static_cast<uint16_t>(2 * target.size()));
+    for (const char16_t unit : target) Append(attributes, uint16_t{unit});
+    Append(attributes, uint16_t{0});
+  }
+  StoreLe(&attributes[0], static_cast<uint32_t>(attributes.size()));
+  return attributes;
+}
+
+}  // namespace
+
+std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driver,
+                                                             const CatalogEntry& entry,
+                                                             uint32_t flags) {
+  const uint8_t* const record = entry.data();
+  auto backup = std::make_unique<RecordSequence>(driver);
+  const auto read_fork = [&](size_t place, ForkType type) {
+    return driver.metadata().ReadFork(record + place, entry.id(), type);
+  };
+  const auto fork_size = [&](size_t place) { return fork::kLogicalSize.Get(record + place); };
+
+  Bytes attributes;
+  Append(attributes, entry.IsFolder() ? kDirectoryAttribute : 0);
+  backup->Add(Kind::attributes, std::move(attributes));
+
+  if (KindOf(entry) == object_kind::file && !(flags & kBackupWithoutContent)) {
+    backup->AddFork(Kind::plain_data, read_fork(kDataFork, ForkType::kData), fork_size(kDataFork));
+  }
+  backup->Add(Kind::posix_attributes, PosixAttributes(driver, entry));
+
+  Bytes times;
+  Append(times, MillisecondsFromDate(kContentModifyDate.Get(record)));
+  Append(times, MillisecondsFromDate(kCreateDate.Get(record)));
+  backup->Add(Kind::times, std::move(times));
+
+  backup->Add(Kind::named_data, NamedDataHeader("com.apple.FinderInfo", kFinderInfoSize));
+  backup->Add(Kind::named_data,
+              Bytes(record + kFinderInfo, record + kFinderInfo + kFinderInfoSize));
+
+  if (!entry.IsFolder() && fork::kTotalBlocks.Get(record + kResourceFork) > 0) {
+    const uint64_t size = fork_size(kResourceFork);
+    backup->Add(Kind::named_data, NamedDataHeader("com.apple.ResourceFork", size));
+    backup->AddFork(Kind::named_data, read_fork(kResourceFork, ForkType::kResource), size);
+  }
+
+  if (AttributesFile* const extended = driver.metadata().attributes()) {
+    for (AttributesFile::Attribute& attribute : extended->ListAttributes(entry.id())) {
+      const uint64_t size = attribute.has_fork ? attribute.fork_size : attribute.value.size();
+      backup->Add(Kind::named_data, NamedDataHeader(WideToUtf8(attribute.name), size));
+      if (attribute.has_fork) {
+        backup->AddFork(Kind::named_data, std::move(attribute.extents), size);
+      } else {
+        backup->Add(Kind::named_data, std::move(attribute.value));
+      }
+    }
+  }
+  return backup;
+}
+
+}  // namespace hfsplus

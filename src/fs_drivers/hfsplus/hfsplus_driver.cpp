@@ -1,0 +1,176 @@
+#include "fs_drivers/hfsplus/hfsplus_driver.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "file_access/windows/file_times.h"
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/hfsplus_directory.h"
+#include "fs_drivers/hfsplus/hfsplus_file.h"
+#include "fs_formats/hfsplus/date.h"
+
+namespace hfsplus {
+
+using namespace volume_header;
+
+namespace {
+
+constexpr uint32_t kThisDriver = 0x564e544c;  // as the one who mounted the volume last
+
+// The headers' fields that its copy takes over when a volume is closed: from, to.
+constexpr std::pair<size_t, size_t> kCopiedFields[] = {
+    {kModifyDate.offset, kModifyDate.offset + 4},
+    {kFileCount.offset, kBlockSize.offset},
+    {kFreeBlocks.offset, kNextAllocation.offset + 4},
+    {kNextCatalogId.offset, kSize},
+};
+
+bool IsBootable(const VolumeHeader& header) {
+  return std::ranges::any_of(std::initializer_list<size_t>{0, 1, 5}, [&](size_t folder) {
+    return LoadBe<uint32_t>(&header[kFinderInfo + 4 * folder]) != 0;
+  });
+}
+
+}  // namespace
+
+HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
+    : FileSystemDriverPosix(volume), read_only_(volume.filter.bit_count > 0) {
+  VolumeHeader header = ReadHeader(kPosition);
+  RequireSound(HasSoundSignature(header, SectorSize()), Here());
+  std::vector<Extent> journal_blocks;
+  if (kAttributes.Get(&header[0]) & kJournaled) {
+    HFSPlusJournal journal = ReadJournal(*this, volume.device, volume.first_sector, header);
+    journal_blocks = std::move(journal.blocks);
+    if (journal.replay) ReadThrough(std::move(journal.replay));
+    header = ReadHeader(kPosition);
+  }
+  const VolumeHeader copy = ReadHeader(CopyPosition());
+  for (const VolumeHeader& each : {header, copy}) {
+    RequireSound(IsSoundHeader(each, SectorSize(), SectorCount()), Here());
+    read_only_ |= ForbidsWriting(each);
+  }
+  stored_header_ = header;
+  metadata_.emplace(*this, header, std::move(journal_blocks));
+}
+
+HFSPlusDriver::~HFSPlusDriver() {
+  bool is_stored = false;
+  try {
+    Flush();
+    is_stored = true;
+  } catch (...) {
+  }
+  Close();
+  if (!marked_ || !is_stored) return;
+  try {
+    MarkUnmounted();
+  } catch (...) {
+  }
+}
+
+uint64_t HFSPlusDriver::CopyPosition() const {
+  const uint64_t end = SectorCount() * SectorSize();
+  RequireSound(end > 2 * kPosition, Here());
+  return end - kPosition;
+}
+
+// A header may take only a part of its sector.
+VolumeHeader HFSPlusDriver::ReadHeader(uint64_t position) {
+  std::vector<uint8_t> sector(SectorSize());
+  ReadSectors(sector.data(), position / SectorSize(), 1);
+  VolumeHeader header;
+  std::memcpy(header.data(), &sector[position % SectorSize()], kSize);
+  return header;
+}
+
+void HFSPlusDriver::WriteHeader(uint64_t position, const VolumeHeader& header) {
+  std::vector<uint8_t> sector(SectorSize());
+  ReadSectors(sector.data(), position / SectorSize(), 1);
+  std::memcpy(&sector[position % SectorSize()], header.data(), kSize);
+  WriteDevice(sector.data(), position / SectorSize(), 1);
+}
+
+void HFSPlusDriver::Commit() {
+  if (read_only_) Fail(Here(), file_errors::kReadOnly);
+  FileSystemDriverPosix::Commit();
+  MarkMounted();
+}
+
+// Whoever finds the mark knows that the volume was left in the middle of changes.
+void HFSPlusDriver::MarkMounted() {
+  VolumeHeader& header = metadata_->header;
+  if (!marked_) {
+    uint32_t attributes = kAttributes.Get(&header[0]) | kInconsistent;
+    if (!IsBootable(header)) attributes &= ~kUnmounted;
+    kAttributes.Set(&header[0], attributes);
+    kLastMountedVersion.Set(&header[0], kThisDriver);
+    kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
+    kWriteCount.Set(&header[0], kWriteCount.Get(&header[0]) + 1);
+    marked_ = true;
+  }
+  try {
+    WriteHeader(kPosition, header);
+  } catch (const Common::Error& error) {
+    Common::Error read_only(Here(), file_errors::kReadOnly);
+    read_only.SetSuberror(error);
+    throw read_only;
+  }
+  stored_header_ = header;
+}
+
+void HFSPlusDriver::MarkUnmounted() {
+  VolumeHeader header = metadata_->header;
+  kAttributes.Set(&header[0], (kAttributes.Get(&header[0]) | kUnmounted) & ~kInconsistent);
+
+  VolumeHeader copy = ReadHeader(CopyPosition());
+  for (const auto& [from, to] : kCopiedFields) {
+    std::copy(header.begin() + from, header.begin() + to, copy.begin() + from);
+  }
+  WriteHeader(CopyPosition(), copy);
+  WriteHeader(kPosition, header);
+}
+
+void HFSPlusDriver::Flush() {
+  FileSystemDriverPosix::Flush();
+  const auto store_header = [&] {
+    if (stored_header_ == metadata_->header) return;
+    kModifyDate.Set(&metadata_->header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
+    WriteHeader(kPosition, metadata_->header);
+    stored_header_ = metadata_->header;
+  };
+  store_header();
+  if (metadata_->HasRetired()) {
+    metadata_->FreeRetired();
+    FlushCache();
+    store_header();
+  }
+}
+
+i_dir::space HFSPlusDriver::GetSpaceInfo() {
+  const VolumeHeader& header = metadata_->header;
+  const uint64_t block_size = metadata_->block_size();
+  const uint64_t free_space = kFreeBlocks.Get(&header[0]) * block_size;
+  return {metadata_->total_blocks() * block_size, free_space, free_space};
+}
+
+std::u16string HFSPlusDriver::GetVolumeLabel() { return catalog().GetById(kRootFolderId).name; }
+
+std::shared_ptr<FileSystemDriver::DirectoryObject> HFSPlusDriver::OpenObject(uint64_t id) {
+  return std::make_shared<HFSPlusDirectoryObject>(*this, id);
+}
+
+std::shared_ptr<HFSPlusFileObject> HFSPlusDriver::OpenFile(const CatalogEntry& entry) {
+  const CatalogEntry file = catalog().Resolve(entry);
+  if (auto open = FindOpenFile(file.id())) return open;
+  std::erase_if(open_files_, [](const auto& known) { return known.second.expired(); });
+  auto opened = std::make_shared<HFSPlusFileObject>(*this, file);
+  open_files_[file.id()] = opened;
+  return opened;
+}
+
+std::shared_ptr<HFSPlusFileObject> HFSPlusDriver::FindOpenFile(uint32_t id) {
+  const auto known = open_files_.find(id);
+  return known == open_files_.end() ? nullptr : known->second.lock();
+}
+
+}  // namespace hfsplus

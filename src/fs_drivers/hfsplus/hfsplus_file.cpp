@@ -1,0 +1,223 @@
+#include "fs_drivers/hfsplus/hfsplus_file.h"
+
+#include <algorithm>
+
+#include "file_access/windows/file_times.h"
+#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/hfsplus/hfsplus_backup.h"
+#include "fs_formats/hfsplus/date.h"
+
+namespace hfsplus {
+
+using namespace catalog_record;
+using extents_key::ForkType;
+
+void StoreTimes(CatalogEntry& entry, const FileTimes& times) {
+  const std::pair<Field<uint32_t>, int64_t> dates[] = {
+      {kContentModifyDate, times.modified},
+      {kCreateDate, times.created},
+      {kAccessDate, times.accessed},
+      {kAttributeModifyDate, CurrentTimeMilliseconds()}};
+  for (const auto& [date, time] : dates) {
+    if (time != 0) date.Set(entry.data(), DateFromMilliseconds(time));
+  }
+}
+
+HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& file)
+    : driver_(driver),
+      id_(file.id()),
+      block_size_(driver.metadata().block_size()),
+      extents_(driver.metadata().ReadFork(file.data() + kDataFork, id_, ForkType::kData)),
+      size_(fork::kLogicalSize.Get(file.data() + kDataFork)) {
+  RequireSound(size_ <= Capacity(), Here());
+}
+
+FileSystemDriver::FileObject::Extent HFSPlusFileObject::GetExtent(uint64_t offset) {
+  const uint32_t sector_size = driver_.SectorSize();
+  if (offset >= size_ || offset % sector_size != 0) Fail(Here(), file_errors::kEndOfFile);
+  const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
+  const uint64_t sectors_per_block = block_size_ / sector_size;
+  const uint64_t skipped = offset % block_size_ / sector_size;
+  return {run.start * sectors_per_block + skipped, run.count * sectors_per_block - skipped};
+}
+
+template <typename Byte, typename Aligned, typename Within>
+void HFSPlusFileObject::Transfer(uint64_t offset, std::span<Byte> bytes, Aligned aligned,
+                                 Within within) {
+  const uint64_t unit = driver_.metadata().blocks().UnitBytes();
+  const uint32_t sector_size = driver_.SectorSize();
+  while (!bytes.empty()) {
+    const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
+    const uint64_t place = run.start * block_size_ + offset % block_size_;
+    const uint64_t in_run = run.count * block_size_ - offset % block_size_;
+    const uint64_t in_unit = unit - place % unit;
+    uint64_t now = std::min<uint64_t>(in_run, bytes.size());
+    if (in_unit < unit || now < unit) {
+      now = std::min(now, in_unit);
+      within(place, bytes.first(now));
+    } else {
+      now = now / unit * unit;
+      aligned(place / sector_size, now / sector_size, bytes.first(now));
+    }
+    offset += now;
+    bytes = bytes.subspan(now);
+  }
+}
+
+uint64_t HFSPlusFileObject::Read(void* buffer, uint64_t offset, uint64_t size) {
+  if (offset >= size_) return 0;
+  size = std::min(size, size_ - offset);
+  StagedBlocks& blocks = driver_.metadata().blocks();
+  Transfer(
+      offset, std::span(static_cast<uint8_t*>(buffer), size),
+      [&](uint64_t first, uint64_t count, std::span<uint8_t> bytes) {
+        driver_.ReadSectors(bytes.data(), first, count);
+      },
+      [&](uint64_t position, std::span<uint8_t> bytes) { blocks.Read(position, bytes); });
+  return size;
+}
+
+void HFSPlusFileObject::WriteBytes(uint64_t offset, std::span<const uint8_t> bytes) {
+  StagedBlocks& blocks = driver_.metadata().blocks();
+  Transfer(
+      offset, bytes,
+      [&](uint64_t first, uint64_t count, std::span<const uint8_t> part) {
+        driver_.WriteSectors(part.data(), first, count);
+      },
+      [&](uint64_t position, std::span<const uint8_t> part) {
+        const BlockRef block = blocks.GetUnit(position);
+        driver_.PrepareBlockWrite(block);
+        std::ranges::copy(part, &block.bytes()[position % blocks.UnitBytes()]);
+        block.MarkDirty();
+      });
+}
+
+void HFSPlusFileObject::FillWithZeros(uint64_t from, uint64_t to) {
+  const std::vector<uint8_t> zeros(std::min<uint64_t>(to - from, 1 << 20));
+  while (from < to) {
+    // The first piece ends where whole ones can follow.
+    const uint64_t now = std::min(to - from, zeros.size() - from % zeros.size());
+    WriteBytes(from, std::span(zeros).first(now));
+    from += now;
+  }
+}
+
+CatalogEntry HFSPlusFileObject::GetChangeableEntry() {
+  CatalogEntry entry = driver_.catalog().GetById(id_);
+  if (kFlags.Get(entry.data()) & kLocked) Fail(Here(), file_errors::kLockFailed);
+  return entry;
+}
+
+template <typename Steps>
+void HFSPlusFileObject::Resize(Steps steps) {
+  const ExtentsDescriptorArray extents = extents_;
+  const uint64_t size = size_;
+  try {
+    driver_.metadata().Change([&] {
+      CatalogEntry entry = GetChangeableEntry();
+      steps();
+      driver_.metadata().extents_overflow().Store(id_, ForkType::kData, extents, extents_);
+      uint8_t* const record = entry.data() + kDataFork;
+      fork::kLogicalSize.Set(record, size_);
+      fork::kTotalBlocks.Set(record, extents_.total());
+      std::ranges::copy(extents_.Group(0), record + fork::kExtents);
+      const uint32_t now = DateFromMilliseconds(CurrentTimeMilliseconds());
+      for (const auto& date : {kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
+        date.Set(entry.data(), now);
+      }
+      driver_.catalog().Store(entry);
+    });
+  } catch (...) {
+    extents_ = extents;
+    size_ = size;
+    throw;
+  }
+}
+
+// Within a change. The new blocks hold whatever they held before.
+void HFSPlusFileObject::Grow(uint64_t size) {
+  if (size <= Capacity()) return;
+  const uint32_t more = BlocksFor(size) - extents_.total();
+  if (!driver_.metadata().allocation().Allocate(more, extents_)) {
+    Fail(Here(), file_errors::kDiskFull);
+  }
+}
+
+uint64_t HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint64_t size) {
+  if (size == 0) return 0;
+  std::span bytes(static_cast<const uint8_t*>(buffer), size);
+  if (offset + size > size_ || offset + size < offset) {
+    Resize([&] {
+      // As much as the volume has room for.
+      const uint64_t room =
+          Capacity() + driver_.metadata().allocation().free_blocks() * block_size_;
+      if (offset >= room) Fail(Here(), file_errors::kDiskFull);
+      bytes = bytes.first(std::min(size, room - offset));
+      Grow(offset + bytes.size());
+      if (offset > size_) FillWithZeros(size_, offset);
+      WriteBytes(offset, bytes);
+      size_ = std::max(size_, offset + bytes.size());
+    });
+  } else {
+    if (!written_) GetChangeableEntry();
+    WriteBytes(offset, bytes);
+    written_ = true;
+  }
+  return bytes.size();
+}
+
+void HFSPlusFileObject::SetSize(uint64_t size) {
+  if (size == size_) return;
+  Resize([&] {
+    if (size > size_) {
+      const uint64_t room =
+          Capacity() + driver_.metadata().allocation().free_blocks() * block_size_;
+      if (size > room) Fail(Here(), file_errors::kDiskFull);
+      Grow(size);
+      FillWithZeros(size_, size);
+    } else {
+      driver_.metadata().allocation().Free(extents_.Truncate(BlocksFor(size)));
+    }
+    size_ = size;
+  });
+}
+
+void HFSPlusFileObject::SetTimes(const FileTimes& times) {
+  driver_.metadata().Change([&] {
+    CatalogEntry entry = driver_.catalog().GetById(id_);
+    StoreTimes(entry, times);
+    driver_.catalog().Store(entry);
+  });
+  written_ = false;
+}
+
+void HFSPlusFileObject::Flush() {
+  if (!written_) return;
+  driver_.metadata().Change([&] {
+    CatalogEntry entry = driver_.catalog().GetById(id_);
+    kContentModifyDate.Set(entry.data(), DateFromMilliseconds(CurrentTimeMilliseconds()));
+    driver_.catalog().Store(entry);
+  });
+  written_ = false;
+}
+
+std::vector<AllocatedRange> HFSPlusFileObject::GetAllocationMap(uint64_t offset, uint64_t length) {
+  if (length == 0 || offset >= size_) Fail(Here(), file_errors::kNotSupported);
+  const uint64_t end = offset + std::min(length, size_ - offset);
+  std::vector<AllocatedRange> ranges;
+  while (offset < end) {
+    const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
+    const uint64_t size = std::min(run.count * block_size_ - offset % block_size_, end - offset);
+    ranges.push_back({offset, size});
+    offset += size;
+  }
+  return ranges;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusFileObject::CreateBackupObject(
+    uint32_t flags) {
+  Flush();
+  return CreateBackup(driver_, driver_.catalog().GetById(id_), flags);
+}
+
+}  // namespace hfsplus

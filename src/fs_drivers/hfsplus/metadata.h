@@ -1,0 +1,98 @@
+// What a volume keeps about its files: the volume header, the bitmap of used blocks, and three
+// trees.
+//
+// They are changed together, in steps that happen whole or not at all:
+//
+//   metadata.Change([&] { metadata.catalog().CreateFile(...); });
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "fs_drivers/hfsplus/allocation_file.h"
+#include "fs_drivers/hfsplus/attributes_file.h"
+#include "fs_drivers/hfsplus/catalog_file.h"
+#include "fs_drivers/hfsplus/extents_overflow_file.h"
+#include "fs_drivers/hfsplus/special_file.h"
+#include "fs_drivers/hfsplus/staged_blocks.h"
+#include "fs_formats/hfsplus/volume_header.h"
+
+namespace hfsplus {
+
+class HFSPlusMetadata {
+ public:
+  // `volume_header` was checked. Throws when the files that it describes are damaged or missing.
+  // `journal` are the blocks of the journal, if there is one.
+  HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volume_header,
+                  std::vector<Extent> journal);
+
+  // As it should be on the volume; the driver writes it.
+  VolumeHeader header;
+
+  uint32_t block_size() const { return volume_header::kBlockSize.Get(&header[0]); }
+  uint32_t total_blocks() const { return volume_header::kTotalBlocks.Get(&header[0]); }
+
+  CachedVolume& volume() { return volume_; }
+  StagedBlocks& blocks() { return blocks_; }
+  SpecialFile& allocation_file() { return allocation_file_; }
+
+  AllocationFile& allocation() { return allocation_; }
+  ExtentsOverflowFile& extents_overflow() { return *extents_overflow_; }
+  CatalogFile& catalog() { return *catalog_; }
+  AttributesFile* attributes() { return attributes_ ? &*attributes_ : nullptr; }  // null: has none
+
+  // Where a fork of a file lies, from its record.
+  ExtentsDescriptorArray ReadFork(const uint8_t* record, uint32_t file_id,
+                                  extents_key::ForkType type);
+
+  // Runs `steps` and keeps what they changed, unless they throw. Not to be nested.
+  template <typename Steps>
+  void Change(Steps steps) {
+    Begin();
+    const Before before{header, retired_.size()};
+    try {
+      steps();
+      blocks_.Apply();
+    } catch (...) {
+      Undo(before);
+      throw;
+    }
+    for (SpecialFile* file : AllFiles()) file->Accept();
+  }
+
+  // Blocks that the volume on the device still needs until it has been flushed; then FreeRetired().
+  void FreeLater(std::span<const Extent> blocks);
+  bool HasRetired() const { return !retired_.empty(); }
+  void FreeRetired();
+
+  // What is never free, whatever the bitmap says.
+  std::vector<Extent> ReservedBlocks();
+
+ private:
+  std::array<SpecialFile*, 4> AllFiles() {
+    return {&extents_file_, &allocation_file_, &catalog_file_, &attributes_file_};
+  }
+  struct Before {
+    VolumeHeader header;
+    size_t retired;
+  };
+  void Begin();
+  void Undo(const Before& before);
+
+  CachedVolume& volume_;
+  StagedBlocks blocks_;
+  const std::vector<Extent> journal_;
+  SpecialFile extents_file_;
+  SpecialFile allocation_file_;
+  SpecialFile catalog_file_;
+  SpecialFile attributes_file_;
+  std::optional<ExtentsOverflowFile> extents_overflow_;
+  AllocationFile allocation_;
+  std::optional<CatalogFile> catalog_;
+  std::optional<AttributesFile> attributes_;
+  std::vector<Extent> retired_;
+};
+
+}  // namespace hfsplus
