@@ -31,13 +31,14 @@ class BlockRemapDisk : public Fdisk::SimpleDisk {
   // Positions are sectors from the partition's start. Both throw ReadError or WriteError.
   void ReadSectors(uint64_t position, uint64_t count, void* buffer);
   void WriteSectors(uint64_t position, uint64_t count, const void* buffer);
+  // Makes everything written so far durable.
+  void Flush();
   uint32_t block_size() const { return block_size_; }
 
  private:
   void Read(uint64_t position, uint64_t count, uint8_t* buffer);
   void ReadCopy(const JournalCopy& copy, uint64_t offset, uint64_t count, uint8_t* buffer);
   void WriteCopies();
-  void Flush();
 
   Fdisk::SimpleDisk& disk_;
   const uint64_t start_;

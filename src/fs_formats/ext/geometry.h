@@ -45,11 +45,16 @@ struct Geometry {
     return first_data_block + uint64_t{blocks_per_group} * group;
   }
   uint64_t GroupSize(uint32_t group) const;
+  uint32_t GroupOf(uint64_t block) const {
+    return static_cast<uint32_t>((block - first_data_block) / blocks_per_group);
+  }
   bool HasSuperblockCopy(uint32_t group) const;
   GroupHead Head(uint32_t group) const;
 
   // Blocks in front of the first group, heads of groups, bitmaps and inode tables.
   uint64_t CountFixedMetadata() const;
+
+  bool operator==(const Geometry&) const = default;
 
  private:
   uint64_t FirstMetaGroup() const { return uint64_t{descriptor_blocks} * DescriptorsPerBlock(); }

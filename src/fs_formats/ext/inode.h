@@ -47,6 +47,7 @@ inline constexpr uint16_t kSymbolicLink = 0xa000;
 inline constexpr uint16_t kSocket = 0xc000;
 
 // kFlags
+inline constexpr uint32_t kIndexedDirectory = 0x1000;
 inline constexpr uint32_t kHugeFile = 0x40000;
 inline constexpr uint32_t kHasExtents = 0x80000;
 

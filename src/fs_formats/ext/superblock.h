@@ -29,7 +29,15 @@ inline constexpr Field<uint32_t> kLogClusterSize{28};  // the same
 inline constexpr Field<uint32_t> kBlocksPerGroup{32};
 inline constexpr Field<uint32_t> kClustersPerGroup{36};
 inline constexpr Field<uint32_t> kInodesPerGroup{40};
+inline constexpr Field<uint32_t> kMountTime{44};
+inline constexpr Field<uint32_t> kWriteTime{48};
+inline constexpr Field<uint16_t> kMountCount{52};  // since the last check
+inline constexpr Field<uint16_t> kMostMounts{54};
 inline constexpr Field<uint16_t> kMagic{56};
+inline constexpr Field<uint16_t> kState{58};
+inline constexpr Field<uint16_t> kOnError{60};
+inline constexpr Field<uint32_t> kCheckTime{64};
+inline constexpr Field<uint32_t> kCheckInterval{68};  // seconds
 inline constexpr Field<uint32_t> kCreatorOs{72};
 inline constexpr Field<uint32_t> kRevision{76};
 inline constexpr Field<uint32_t> kFirstInode{84};  // since revision 1
@@ -46,12 +54,27 @@ inline constexpr Field<uint32_t> kJournalDevice{228};
 inline constexpr Field<uint32_t> kFirstOrphan{232};
 inline constexpr size_t kHashSeed = 236;  // 16 bytes
 inline constexpr Field<uint8_t> kHashVersion{252};
+inline constexpr Field<uint8_t> kJournalBackupType{253};
 inline constexpr Field<uint16_t> kDescriptorSize{254};  // with k64Bit
 inline constexpr Field<uint32_t> kFirstMetaGroup{260};  // with kMetaGroups
+inline constexpr Field<uint32_t> kCreationTime{264};
+// With type 1: the journal's block map, then the two halves of its size, the higher one first.
+inline constexpr size_t kJournalBackup = 268;
+inline constexpr size_t kJournalBackupSize = 68;
 inline constexpr Field<uint16_t> kLeastExtraInodeSize{348};
 inline constexpr Field<uint16_t> kWantedExtraInodeSize{350};
 inline constexpr Field<uint32_t> kFlags{352};
+inline constexpr Field<uint64_t> kMountGuardBlock{360};  // with kMountGuard
 inline constexpr Field<uint8_t> kLogGroupsPerFlex{372};  // with kFlexibleGroups
+
+// kState
+inline constexpr uint16_t kClean = 1;
+
+// kOnError
+inline constexpr uint16_t kContinue = 1;
+
+// kFlags
+inline constexpr uint32_t kSignedHash = 1;
 
 }  // namespace superblock
 
@@ -71,6 +94,8 @@ inline constexpr Feature kNeedsRecovery{superblock::kIncompatibleFeatures, 0x4};
 inline constexpr Feature kMetaGroups{superblock::kIncompatibleFeatures, 0x10};
 inline constexpr Feature kExtents{superblock::kIncompatibleFeatures, 0x40};
 inline constexpr Feature k64Bit{superblock::kIncompatibleFeatures, 0x80};
+// A block of its own keeps two machines from mounting the file system at once.
+inline constexpr Feature kMountGuard{superblock::kIncompatibleFeatures, 0x100};
 inline constexpr Feature kFlexibleGroups{superblock::kIncompatibleFeatures, 0x200};
 
 inline constexpr Feature kSparseCopies{superblock::kReadOnlyFeatures, 0x1};
@@ -93,6 +118,18 @@ struct Superblock {
   template <typename Low, typename High>
   uint64_t Get(SplitField<Low, High> field) const {
     return field.Get(bytes.data(), Has(k64Bit));
+  }
+  template <typename T>
+  void Set(Field<T> field, T value) {
+    field.Set(bytes.data(), value);
+  }
+  template <typename Low, typename High>
+  void Set(SplitField<Low, High> field, uint64_t value) {
+    field.Set(bytes.data(), value, Has(k64Bit));
+  }
+  void Set(Feature feature, bool on) {
+    const uint32_t word = Get(feature.word);
+    Set(feature.word, on ? word | feature.bit : word & ~feature.bit);
   }
   std::span<const uint8_t, 16> Identifier() const {
     return std::span(bytes).subspan<superblock::kIdentifier, 16>();

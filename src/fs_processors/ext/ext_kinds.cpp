@@ -19,20 +19,20 @@ struct FeatureFlag {
 };
 
 constexpr FeatureFlag kFeatureFlags[] = {
-    {ext::kSparseCopies, 0x2},
-    {ext::kFileTypes, 0x4},
-    {ext::kLargeFiles, 0x8},
-    {ext::kExtendedAttributes, 0x10},
-    {ext::kDirectoryPreallocation, 0x20},
-    {ext::kDirectoryIndex, 0x40},
-    {ext::kMetaGroups, 0x80},
-    {ext::kResizeInode, 0x100},
-    {ext::kHugeFiles, 0x800},
-    {ext::kDescriptorChecksums, 0x1000},
-    {ext::kManySubdirectories, 0x2000},
-    {ext::kExtents, 0x4000},
-    {ext::k64Bit, 0x8000},
-    {ext::kFlexibleGroups, 0x10000},
+    {ext::kSparseCopies, ext_features::kSparseCopies},
+    {ext::kFileTypes, ext_features::kFileTypes},
+    {ext::kLargeFiles, ext_features::kLargeFiles},
+    {ext::kExtendedAttributes, ext_features::kExtendedAttributes},
+    {ext::kDirectoryPreallocation, ext_features::kDirectoryPreallocation},
+    {ext::kDirectoryIndex, ext_features::kDirectoryIndex},
+    {ext::kMetaGroups, ext_features::kMetaGroups},
+    {ext::kResizeInode, ext_features::kResizeInode},
+    {ext::kHugeFiles, ext_features::kHugeFiles},
+    {ext::kDescriptorChecksums, ext_features::kDescriptorChecksums},
+    {ext::kManySubdirectories, ext_features::kManySubdirectories},
+    {ext::kExtents, ext_features::kExtents},
+    {ext::k64Bit, ext_features::k64Bit},
+    {ext::kFlexibleGroups, ext_features::kFlexibleGroups},
 };
 
 }  // namespace
@@ -53,6 +53,12 @@ uint32_t GetExtFeatureFlags(const ext::Superblock& superblock) {
     if (superblock.Has(each.feature)) flags |= each.flag;
   }
   return flags;
+}
+
+void SetExtFeatures(uint32_t flags, ext::Superblock& superblock) {
+  for (const FeatureFlag& each : kFeatureFlags) {
+    superblock.Set(each.feature, (flags & each.flag) != 0);
+  }
 }
 
 }  // namespace resizer

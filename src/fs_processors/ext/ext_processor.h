@@ -5,8 +5,13 @@
 // partition record are only passed on: a wrong one cannot make a fix-up write in the wrong place.
 #pragma once
 
+#include <optional>
+
 #include "fs_processors/ext/ext_kinds.h"
-#include "fs_processors/ext/group_descriptors.h"
+#include "fs_processors/ext/ext_volume.h"
+#include "fs_processors/ext/journal.h"
+#include "fs_processors/ext/target_layout.h"
+#include "fs_processors/ext/usage.h"
 #include "fs_processors/fs_processor.h"
 
 namespace resizer {
@@ -16,39 +21,51 @@ class ExtProcessor : public FSProcessor {
   FileSystemKind GetKind() const override { return kind_; }
   void Load() override;
 
+  // The quick form only looks at the journal.
+  void Analyze(const AnalysisOptions& options) override;
+
+  void CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) override;
+  void WriteMetadata() override;
+  void CopyFrom(FSProcessor& source) override;
+
   // Writes the superblock and the group descriptors anew, with all their copies. A journal stays as
-  // it is, to be replayed at the next mount.
+  // it is, to be replayed at the next mount. After SetExcludedFiles the journal is replayed, and
+  // only the kept files remain.
   void FixupInPlace(const ResizeParameters& parameters) override;
+  // A bit for each inode.
+  void SetExcludedFiles(const Bitmap& kept) override { kept_ = kept; }
 
   // UnfinishedTransactions when a journal waits to be replayed: it might bring the old label back.
   void SetVolumeLabel(const ResizeParameters& parameters) override;
 
-  // UnsupportedFS when there is something to replay.
   std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk() override;
+
+  // After TraverseFiles, what belongs to the files that it kept.
+  Bitmap GetUsedBlocks() override;
+  void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) override;
+  Bitmap TakeExclusions() override;
+  void GetIncrementalHash(IncrementalHash& hash) override;
+  MetadataBitmaps TakeMetadataBitmaps() override;
 
  protected:
   explicit ExtProcessor(FileSystemKind kind) : kind_(kind) {}
 
  private:
-  void ReadSuperblock();
-  const ExtKind& CheckKind() const;
-  void CheckGeometry(const ExtKind& kind);
-  void CheckJournal() const;
-  void CheckVersion() const;
-  void CheckFreeCounts() const;
   void TakeFigures();
-
-  void ReadBlocks(uint64_t first, uint64_t count, void* buffer);
-  void LoadGroupDescriptors();
-  void WriteGroupHead(uint32_t group, std::span<uint8_t> buffer);
+  void TakeUsage();
+  void Replay();
+  void TakeFilesOf(const PartitionInfo& source, const ResizeParameters& parameters);
+  void FillSuperblock();
+  void FinishTarget();
+  void AlignTo(const FSProcessor& source, const ResizeParameters& parameters);
 
   const FileSystemKind kind_;
-
-  // Since Load.
-  std::array<uint8_t, ext::Superblock::kPosition> boot_block_{};
-  ext::Superblock superblock_;
-  ext::Geometry geometry_;
-  GroupDescriptors descriptors_;  // since LoadGroupDescriptors
+  ExtVolume volume_{*this};
+  std::optional<JournalEnd> replayed_;  // since Replay
+  std::optional<Bitmap> kept_;          // given by SetExcludedFiles, or chosen by TraverseFiles
+  std::optional<ExtUsage> usage_;       // since Analyze
+  std::optional<ExtTarget> target_;     // since CalculateParameters
+  std::optional<MetadataBitmaps> metadata_bitmaps_;
 };
 
 class Ext2fsProcessor : public ExtProcessor {

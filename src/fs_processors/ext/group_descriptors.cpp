@@ -81,12 +81,17 @@ void GroupDescriptors::Set(uint32_t group, descriptor::CountField field, uint32_
   UpdateChecksum(group);
 }
 
-void GroupDescriptors::ClearInodeTableZeroed() {
+void GroupDescriptors::SetFlag(uint32_t group, uint16_t flag, bool on) {
   if (!has_checksums_) return;
+  uint8_t* record = ForChange(group);
+  const uint16_t flags = descriptor::kFlags.Get(record);
+  descriptor::kFlags.Set(record, on ? flags | flag : flags & ~flag);
+  UpdateChecksum(group);
+}
+
+void GroupDescriptors::ClearInodeTableZeroed() {
   for (uint32_t group = 0; group < geometry_.group_count; ++group) {
-    uint8_t* record = ForChange(group);
-    descriptor::kFlags.Set(record, descriptor::kFlags.Get(record) & ~descriptor::kInodeTableZeroed);
-    UpdateChecksum(group);
+    SetFlag(group, descriptor::kInodeTableZeroed, false);
   }
 }
 

@@ -34,6 +34,9 @@ class GroupDescriptors {
 
   void Set(uint32_t group, ext::descriptor::BlockField field, uint64_t block);
   void Set(uint32_t group, ext::descriptor::CountField field, uint32_t count);
+  // Does nothing where no group has flags.
+  void SetFlag(uint32_t group, uint16_t flag, bool on);
+  bool HasFlags() const { return has_checksums_; }
 
   // From here on the unused ends of the inode tables may hold anything.
   void ClearInodeTableZeroed();

@@ -1,0 +1,51 @@
+#include "fs_formats/ext/attribute_block.h"
+
+#include "fs_formats/bitmap.h"
+
+namespace ext::attribute_block {
+
+namespace {
+
+using fs_formats::Field;
+
+constexpr uint32_t kHeadSize = 32;
+
+// Of an entry, which its name follows.
+constexpr uint32_t kEntrySize = 16;
+constexpr Field<uint8_t> kNameLength{0};
+constexpr Field<uint8_t> kNameIndex{1};
+constexpr Field<uint16_t> kValueOffset{2};
+constexpr Field<uint32_t> kValueInode{4};
+constexpr Field<uint32_t> kValueSize{8};
+
+uint32_t RoundUp(uint32_t size) { return (size + 3) & ~3u; }
+
+}  // namespace
+
+bool IsValid(std::span<const uint8_t> block) {
+  return kMagic.Get(block.data()) == kMagicValue && kBlockCount.Get(block.data()) == 1 &&
+         kReferenceCount.Get(block.data()) != 0;
+}
+
+bool HasSoundEntries(std::span<const uint8_t> block) {
+  Bitmap taken(block.size());
+  taken.SetRange(0, kHeadSize, true);
+  size_t position = kHeadSize;
+  while (position + 4 <= block.size()) {
+    const uint8_t* entry = &block[position];
+    if (LoadLe<uint32_t>(entry) == 0) return taken.ClaimRange(position, position + 4);
+    if (position + kEntrySize > block.size()) return false;
+    const uint32_t length = RoundUp(kEntrySize + kNameLength.Get(entry));
+    const uint64_t value = kValueOffset.Get(entry);
+    const uint64_t value_size = kValueSize.Get(entry);
+    if (kNameIndex.Get(entry) == 0 || kValueInode.Get(entry) != 0 ||
+        !taken.ClaimRange(position, position + length) ||
+        (value_size > 0 && !taken.ClaimRange(value, value + value_size))) {
+      return false;
+    }
+    position += length;
+  }
+  return false;
+}
+
+}  // namespace ext::attribute_block

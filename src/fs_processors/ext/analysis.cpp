@@ -1,0 +1,342 @@
+#include "fs_processors/ext/analysis.h"
+
+#include <algorithm>
+#include <bit>
+#include <optional>
+
+#include "fs_formats/ext/attribute_block.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/ext/block_walk.h"
+#include "fs_processors/ext/directory_check.h"
+#include "fs_processors/ext/inode_rules.h"
+#include "fs_processors/ext/inode_tables.h"
+#include "fs_processors/ext/volume_bitmaps.h"
+
+namespace resizer {
+
+namespace inode = ext::inode;
+
+namespace {
+
+class Analysis : private BlockVisitor {
+ public:
+  Analysis(ExtVolume& volume, const AnalysisOptions& options)
+      : volume_(volume),
+        kept_(options.kept),
+        was_checked_(options.was_checked),
+        walker_(volume),
+        attribute_users_(volume.geometry().block_count),
+        deleted_attribute_users_(volume.geometry().block_count) {}
+
+  ExtUsage Run() {
+    usage_.blocks = CollectMetadata(volume_);
+    const uint64_t metadata = usage_.blocks.CountSetBits();
+    usage_.references = Bitmap(usage_.blocks.count());
+    FindInodes();
+    directories_.emplace(volume_, usage_.inodes, kept_ != nullptr);
+    ReadInodes();
+    ForgetDeletedFiles();
+    if (!was_checked_) usage_.missing_links = directories_->Finish();
+    if (!kept_ && !was_checked_) CompareBlockBitmaps();
+    CheckAttributeBlocks();
+    FindHighestBlock();
+    usage_.figures.used_data_blocks = CountUsedBlocks() - metadata;
+    return std::move(usage_);
+  }
+
+ private:
+  void FindInodes() {
+    const uint32_t count = volume_.geometry().InodeCount();
+    if (kept_ && kept_->count() < count) throw CorruptImage(Here());
+    usage_.is_partial = kept_ != nullptr;
+    if (kept_) {
+      usage_.inodes = *kept_;
+      usage_.inodes.Shrink(count);
+      usage_.inodes.SetRange(0, volume_.geometry().reserved_inodes, true);
+    } else {
+      usage_.inodes = ReadInodeBitmaps(volume_);
+      // ext2 has no use for them.
+      if (volume_.superblock().Has(ext::kJournal)) orphans_ = ReadOrphans(volume_);
+    }
+    for (const uint32_t deleted : orphans_.deleted) {
+      if (!usage_.inodes.Test(deleted)) throw CorruptInodeBitmap(Here());
+      usage_.inodes.Clear(deleted);
+    }
+    if (!usage_.inodes.Test(ext_inodes::kRoot)) throw CorruptInodeBitmap(Here());
+  }
+
+  void ReadInodes() {
+    const auto check = [&](uint32_t number, const uint8_t* record) { ReadInode(number, record); };
+    if (kept_) {
+      ForEachInodeIn(volume_, usage_.inodes, check);
+    } else {
+      ForEachInode(volume_, check);
+    }
+  }
+
+  void ReadInode(uint32_t number, const uint8_t* record) {
+    inode_ = number;
+    record_ = record;
+    deleted_ = std::ranges::binary_search(orphans_.deleted, number);
+    const bool is_linked = inode::kLinkCount.Get(record) != 0 || volume_.IsReserved(number);
+    if (is_linked != usage_.inodes.Test(number) && !deleted_) throw CorruptInodeBitmap(Here());
+    if (!is_linked && !deleted_) return;
+
+    const bool to_truncate = IsToTruncate(number, record);
+    CheckInode(volume_, number, record, deleted_ ? InodeState::kDeleted : InodeState::kUsed,
+               to_truncate);
+    is_directory_ = TypeOf(record) == inode::kDirectory;
+    last_written_ = 0;
+    const BlockWalker::Totals totals = walker_.Walk(record, *this);
+    const bool has_attributes = volume_.GetAttributeBlock(record) != 0;
+    const uint64_t blocks =
+        number == ext_inodes::kBadBlocks ? totals.data : totals.blocks() + has_attributes;
+    if (blocks != volume_.GetBlockCount(record)) throw InvalidBlockList(Here());
+    if (has_attributes) UseAttributeBlock(volume_.GetAttributeBlock(record));
+    if (deleted_) return;
+    if (!HasRightSize(totals.data)) {
+      if (!to_truncate) throw InvalidFileSize(Here());
+      usage_.files_to_truncate.push_back(number);
+    }
+    if (!was_checked_) directories_->AddInode(number, record);
+    CountBlocks(totals);
+    CountKind();
+  }
+
+  bool IsToTruncate(uint32_t number, const uint8_t* record) const {
+    if (!kept_) return std::ranges::binary_search(orphans_.to_truncate, number);
+    // The chain may lead through inodes that are not there.
+    return volume_.superblock().Get(ext::superblock::kFirstOrphan) != 0 &&
+           inode::kDeletionTime.Get(record) != 0;
+  }
+
+  void VisitMapping(uint64_t block, std::span<const uint8_t>) override {
+    if (usage_.blocks.Test(block) || usage_.references.Test(block)) {
+      throw InvalidBlockList(Here());
+    }
+    usage_.references.Set(block);
+    if (has_extents_ && (inode::kFlags.Get(record_) & inode::kHasExtents) == 0) {
+      if (usage_.indirect_blocks.count() == 0) usage_.indirect_blocks.Init(usage_.blocks.count());
+      usage_.indirect_blocks.Set(block);
+    }
+    if (deleted_) Free(block, 1);
+  }
+
+  void VisitData(const ext::Extent& run) override {
+    const uint64_t end = run.physical + run.length;
+    if (usage_.references.CountSetBits(run.physical, end) != 0 ||
+        !usage_.blocks.ClaimRange(run.physical, end)) {
+      throw InvalidBlockList(Here());
+    }
+    if (!run.unwritten) last_written_ = run.end();
+    if (deleted_) return Free(run.physical, run.length);
+    if (is_directory_) {
+      usage_.references.SetRange(run.physical, end, true);
+      if (!was_checked_) ReadDirectory(run);
+    } else if (run.logical == 0 && !usage_.figures.has_irregular_link &&
+               TypeOf(record_) == inode::kSymbolicLink) {
+      CheckLongLink(run.physical);
+    }
+  }
+
+  void ReadDirectory(const ext::Extent& run) {
+    constexpr uint64_t kMost = 256 << 10;
+    const uint64_t size = volume_.block_size();
+    const uint64_t at_once = std::min<uint64_t>(run.length, std::max<uint64_t>(1, kMost / size));
+    if (buffer_.size() < at_once * size) buffer_ = AlignedBuffer(at_once * size);
+    for (uint64_t done = 0; done < run.length;) {
+      const uint64_t count = std::min(at_once, run.length - done);
+      volume_.ReadBlocks(run.physical + done, count, buffer_.data());
+      for (uint64_t i = 0; i < count; ++i) {
+        directories_->AddBlock(inode_, run.logical + done + i,
+                               std::span<const uint8_t>(buffer_).subspan(i * size, size));
+      }
+      done += count;
+    }
+  }
+
+  void CheckLongLink(uint64_t block) {
+    if (buffer_.size() < volume_.block_size()) buffer_ = AlignedBuffer(volume_.block_size());
+    volume_.ReadBlocks(block, 1, buffer_.data());
+    CheckLinkTarget(std::span<const uint8_t>(buffer_).first(volume_.block_size()));
+  }
+
+  void CheckLinkTarget(std::span<const uint8_t> target) {
+    const auto end = std::ranges::find(target, 0);
+    const uint64_t size = inode::kFileSize.Get(record_, false);
+    if (size == 0 || static_cast<uint64_t>(end - target.begin()) != size || end == target.end()) {
+      usage_.figures.has_irregular_link = true;
+    }
+  }
+
+  // It shares its blocks with nobody, but for its extended attributes.
+  void Free(uint64_t first, uint64_t count) { freed_.push_back({first, first + count}); }
+
+  void UseAttributeBlock(uint64_t block) {
+    if (attribute_users_.Get(block) == 0) {
+      if (usage_.references.Test(block) || !usage_.blocks.ClaimRange(block, block + 1)) {
+        throw InvalidBlockList(Here());
+      }
+    }
+    attribute_users_.Add(block, 1);
+    if (deleted_) deleted_attribute_users_.Add(block, 1);
+  }
+
+  bool HasRightSize(uint64_t data_blocks) const {
+    const uint64_t size = inode::kFileSize.Get(record_);
+    const uint64_t block_size = volume_.block_size();
+    if (is_directory_) {  // without holes
+      return size / block_size == data_blocks && last_written_ == data_blocks;
+    }
+    if (TypeOf(record_) != inode::kRegularFile || volume_.IsReserved(inode_)) return true;
+    return last_written_ == 0 || size >= (last_written_ - 1) * block_size;
+  }
+
+  void CountBlocks(const BlockWalker::Totals& totals) {
+    ExtUsage::Figures& figures = usage_.figures;
+    if (inode_ == ext_inodes::kBadBlocks) {
+      figures.bad_blocks = totals.data;
+    } else if (inode_ == volume_.JournalInode()) {
+      figures.journal_blocks = totals.data;
+      figures.journal_blocks_with_indirect = totals.blocks();
+    }
+    if ((inode::kFlags.Get(record_) & inode::kHasExtents) != 0) {
+      const uint64_t most = ext::MeasureExtentTree(totals.data, volume_.block_size()).blocks;
+      figures.extra_tree_blocks += std::max(most, totals.mapping) - totals.mapping;
+    }
+    constexpr uint64_t kHuge = uint64_t{1} << 32;  // sectors
+    if (totals.blocks() >= kHuge / (volume_.block_size() / 512)) figures.has_huge_files = true;
+  }
+
+  void CountKind() {
+    ExtUsage::Figures& figures = usage_.figures;
+    const uint64_t size = inode::kFileSize.Get(record_);
+    switch (TypeOf(record_)) {
+      case inode::kBlockDevice:
+        ++figures.block_devices;
+        break;
+      case inode::kCharacterDevice:
+        ++figures.character_devices;
+        break;
+      case inode::kSocket:
+        ++figures.sockets;
+        break;
+      case inode::kFifo:
+        ++figures.fifos;
+        break;
+      case inode::kDirectory:
+        ++figures.directories;
+        break;
+      case inode::kSymbolicLink:
+        ++figures.symbolic_links;
+        if (last_written_ == 0 && !figures.has_irregular_link) {
+          CheckLinkTarget({record_ + inode::kBlockMap, inode::kBlockMapSize});
+        }
+        break;
+      case inode::kRegularFile:
+        if (size >= uint64_t{1} << 31) figures.has_large_files = true;
+        if (volume_.IsReserved(inode_) || inode_ == volume_.JournalInode()) break;
+        ++figures.files;
+        figures.file_bytes += size;
+        figures.extra_hard_links += inode::kLinkCount.Get(record_) - 1;
+        break;
+      default:
+        break;
+    }
+  }
+
+  void ForgetDeletedFiles() {
+    if (orphans_.deleted.empty()) return;
+    used_with_deleted_ = usage_.blocks;  // as the block bitmaps still have it
+    for (const BitRun& run : freed_) {
+      used_with_deleted_.SetRange(run.from, run.to, true);
+      usage_.blocks.SetRange(run.from, run.to, false);
+      usage_.references.SetRange(run.from, run.to, false);
+    }
+  }
+
+  void CheckAttributeBlocks() {
+    const Bitmap& named = attribute_users_.not_zero();
+    usage_.missing_attribute_users = SparseCounter(named.count());
+    AlignedBuffer buffer(volume_.block_size());
+    for (BitRun run = named.FindSetRun(0); run.length() > 0; run = named.FindSetRun(run.to)) {
+      for (uint64_t block = run.from; block < run.to; ++block) {
+        volume_.ReadBlocks(block, 1, buffer.data());
+        if (!ext::attribute_block::IsValid(buffer) ||
+            !ext::attribute_block::HasSoundEntries(buffer)) {
+          throw CorruptAttributeList(Here());
+        }
+        const int64_t missing = int64_t{ext::attribute_block::kReferenceCount.Get(buffer.data())} -
+                                attribute_users_.Get(block);
+        if (missing < 0 || (missing > 0 && !kept_)) throw InconsistentLinkCount(Here());
+        const int64_t deleted = deleted_attribute_users_.Get(block);
+        usage_.missing_attribute_users.Add(block, missing + deleted);
+        if (deleted == attribute_users_.Get(block)) usage_.blocks.Clear(block);
+      }
+    }
+  }
+
+  void CompareBlockBitmaps() {
+    const Bitmap on_disk = ReadBlockBitmaps(volume_, CollectMetadata(volume_));
+    const Bitmap& used = orphans_.deleted.empty() ? usage_.blocks : used_with_deleted_;
+    const uint64_t bytes = used.byte_count();
+    uint8_t lost = 0;
+    for (uint64_t i = 0; i < bytes; ++i) {
+      const uint8_t found = used.bytes()[i] | usage_.references.bytes()[i];
+      if ((found & ~on_disk.bytes()[i]) != 0) throw CorruptBlockBitmap(Here());
+      lost |= on_disk.bytes()[i] & ~found;
+    }
+    usage_.figures.has_lost_blocks = lost != 0;
+  }
+
+  uint64_t CountUsedBlocks() const {
+    // Those of directories are in both.
+    uint64_t count = usage_.blocks.CountSetBits();
+    const uint64_t words = (usage_.blocks.count() + 63) / 64;
+    for (uint64_t i = 0; i < words; ++i) {
+      count += std::popcount(LoadLe<uint64_t>(usage_.references.bytes() + i * 8) &
+                             ~LoadLe<uint64_t>(usage_.blocks.bytes() + i * 8));
+    }
+    return count;
+  }
+
+  void FindHighestBlock() {
+    const auto last = [](const Bitmap& bits) {
+      for (uint64_t byte = bits.byte_count(); byte > 0; --byte) {
+        if (bits.bytes()[byte - 1] != 0) return (byte - 1) * 8 + std::bit_width(bits.bytes()[byte - 1]);
+      }
+      return uint64_t{0};
+    };
+    usage_.figures.highest_block = std::max(last(usage_.blocks), last(usage_.references));
+  }
+
+  ExtVolume& volume_;
+  const Bitmap* const kept_;
+  const bool was_checked_;
+  const bool has_extents_ = volume_.superblock().Has(ext::kExtents);
+  BlockWalker walker_;
+  ExtUsage usage_;
+  Orphans orphans_;
+  std::optional<DirectoryCheck> directories_;
+
+  SparseCounter attribute_users_;
+  SparseCounter deleted_attribute_users_;
+  std::vector<BitRun> freed_;
+  Bitmap used_with_deleted_;
+  AlignedBuffer buffer_;
+
+  // The inode being looked at.
+  uint32_t inode_ = 0;
+  const uint8_t* record_ = nullptr;
+  bool deleted_ = false;
+  bool is_directory_ = false;
+  uint64_t last_written_ = 0;  // one past the last logical block with data
+};
+
+}  // namespace
+
+ExtUsage AnalyzeVolume(ExtVolume& volume, const AnalysisOptions& options) {
+  return Analysis(volume, options).Run();
+}
+
+}  // namespace resizer

@@ -1,0 +1,61 @@
+// Checks the directories of a file system against its inodes: every name leads to an inode, every
+// link of an inode has its name, and from each directory a way leads up to the root.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "fs_formats/bitmap.h"
+#include "fs_processors/ext/ext_volume.h"
+#include "fs_processors/ext/sparse_counter.h"
+
+namespace resizer {
+
+class DirectoryCheck {
+ public:
+  // `inodes` are those in use; both outlive the check. With `partly`, some files were left out:
+  // names may lead to nothing, and links may lack their names.
+  DirectoryCheck(const ExtVolume& volume, const Bitmap& inodes, bool partly)
+      : volume_(volume),
+        inodes_(inodes),
+        partly_(partly),
+        links_(inodes.count()),
+        named_(inodes.count()) {}
+
+  // Once for each inode in use, in their order.
+  void AddInode(uint32_t inode, const uint8_t* record);
+  // Once for each block of a directory. CorruptDirectory when its entries cannot be right.
+  void AddBlock(uint32_t directory, uint64_t logical, std::span<const uint8_t> block);
+
+  // When everything was added. CorruptDirectory, InconsistentLinkCount. Answers how many of an
+  // inode's links lack their name.
+  SparseCounter Finish();
+
+ private:
+  struct Directory {
+    uint32_t inode;
+    uint32_t parent;
+  };
+
+  void AddEntry(uint32_t directory, uint32_t inode, uint8_t type);
+  void CheckWaysToRoot();
+
+  const ExtVolume& volume_;
+  const Bitmap& inodes_;
+  const bool partly_;
+
+  SparseCounter links_;  // 1 when an inode has as many links as names
+  Bitmap named_;
+  std::vector<uint32_t> uncounted_;
+  std::vector<Directory> directories_;  // by inode
+
+  // Sums over numbers that stand for an inode and its type, and for a directory and its parent: once
+  // as the inodes have it, once as the names do. They are equal when all of these are.
+  uint64_t types_of_inodes_ = 0;
+  uint64_t types_of_names_ = 0;
+  uint64_t parents_of_directories_ = 0;
+  uint64_t parents_of_names_ = 0;
+};
+
+}  // namespace resizer

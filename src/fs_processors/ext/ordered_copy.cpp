@@ -1,0 +1,83 @@
+#include "fs_processors/ext/ordered_copy.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace resizer {
+
+namespace {
+
+constexpr size_t kBufferSize = 4 << 20;
+
+}  // namespace
+
+OrderedCopy::OrderedCopy(ExtVolume& source, ExtVolume& target, Plan plan)
+    : source_(source),
+      plan_(std::move(plan)),
+      writer_(target.partition(), source.partition().info().drive, kBufferSize),
+      at_once_(kBufferSize / source.block_size()) {}
+
+void OrderedCopy::Run() {
+  const Bitmap& contents = plan_.contents;
+  for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
+    for (uint64_t block = run.from; block < run.to; ++block) {
+      if (contents.Test(block)) Copy(block);
+    }
+  }
+  Flush();
+  writer_.Finish();
+}
+
+uint64_t OrderedCopy::FindOccupant(uint64_t block) const {
+  const uint64_t there = plan_.find_place(block) - plan_.shift;
+  return there < plan_.contents.count() && plan_.contents.Test(there) ? there : kNotFound;
+}
+
+// What lies in the way goes first.
+void OrderedCopy::Copy(uint64_t block) {
+  if (!plan_.overlap) return Add(block);
+  std::vector<uint64_t> chain = {block};
+  for (;;) {
+    const uint64_t next = FindOccupant(chain.back());
+    if (next == kNotFound || next == chain.back()) break;
+    if (next == block) return CopyCircle(chain);
+    chain.push_back(next);
+  }
+  for (const uint64_t each : std::views::reverse(chain)) Add(each);
+}
+
+// Each lies where the one before it goes, and the first where the last one goes.
+void OrderedCopy::CopyCircle(std::span<const uint64_t> chain) {
+  Flush();
+  const uint64_t first = chain.front();
+  AlignedBuffer held(source_.block_size());
+  source_.ReadBlocks(first, 1, held.data());
+  plan_.contents.Clear(first);
+  for (const uint64_t each : std::views::reverse(chain.subspan(1))) Add(each);
+  Flush();
+  plan_.update(first, held);
+  std::ranges::copy(std::span<const uint8_t>(held), writer_.NextBuffer().begin());
+  writer_.WriteBlocks({plan_.find_place(first)});
+}
+
+void OrderedCopy::Add(uint64_t block) {
+  plan_.contents.Clear(block);
+  batch_.push_back(block);
+  if (batch_.size() == at_once_) Flush();
+}
+
+void OrderedCopy::Flush() {
+  if (batch_.empty()) return;
+  const std::span<uint8_t> buffer = writer_.NextBuffer();
+  const size_t size = source_.block_size();
+  source_.ReadBlockList(batch_, buffer.data());
+  std::vector<uint64_t> places;
+  for (size_t i = 0; i < batch_.size(); ++i) {
+    plan_.update(batch_[i], buffer.subspan(i * size, size));
+    places.push_back(plan_.find_place(batch_[i]));
+  }
+  batch_.clear();
+  writer_.WriteBlocks(std::move(places));
+}
+
+}  // namespace resizer

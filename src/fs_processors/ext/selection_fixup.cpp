@@ -1,0 +1,137 @@
+#include "fs_processors/ext/selection_fixup.h"
+
+#include <algorithm>
+
+#include "fs_processors/ext/analysis.h"
+#include "fs_processors/ext/inode_rules.h"
+#include "fs_processors/ext/inode_update.h"
+#include "fs_processors/ext/journal.h"
+#include "fs_processors/ext/volume_bitmaps.h"
+
+namespace resizer {
+
+namespace descriptor = ext::descriptor;
+
+namespace {
+
+class SelectionFixup {
+ public:
+  SelectionFixup(ExtVolume& volume, const ExtUsage& usage)
+      : volume_(volume),
+        usage_(usage),
+        keep_([this](uint32_t inode) {
+          return usage_.inodes.Test(inode) ? inode : ext_inodes::kNone;
+        }),
+        chain_(usage, keep_) {}
+
+  void Run() {
+    UpdateDirectories();
+    UpdateAttributes();
+    WriteBitmaps(volume_, UsedBlocks(), usage_.inodes);
+    for (uint32_t group = 0; group < volume_.geometry().group_count; ++group) UpdateTable(group);
+    chain_.WriteTo(volume_.superblock());
+    volume_.WriteAllGroupHeads();
+  }
+
+ private:
+  Bitmap UsedBlocks() const {
+    Bitmap used = usage_.blocks;
+    for (uint64_t i = 0; i < used.byte_count(); ++i) {
+      used.bytes()[i] |= usage_.references.bytes()[i];
+    }
+    return used;
+  }
+
+  void UpdateDirectories() {
+    const uint64_t size = volume_.block_size();
+    AlignedBuffer block(size);
+    const Bitmap& references = usage_.references;
+    for (BitRun run = references.FindSetRun(0); run.length() > 0;
+         run = references.FindSetRun(run.to)) {
+      for (uint64_t at = run.from; at < run.to; ++at) {
+        if (!usage_.blocks.Test(at)) continue;  // it maps a file
+        volume_.ReadBlocks(at, 1, block.data());
+        if (UpdateDirectory(block, keep_)) volume_.WriteBlocks(at, 1, block.data());
+      }
+    }
+  }
+
+  void UpdateAttributes() {
+    const Bitmap& changed = usage_.missing_attribute_users.not_zero();
+    AlignedBuffer block(volume_.block_size());
+    for (BitRun run = changed.FindSetRun(0); run.length() > 0; run = changed.FindSetRun(run.to)) {
+      for (uint64_t at = run.from; at < run.to; ++at) {
+        volume_.ReadBlocks(at, 1, block.data());
+        UpdateAttributeBlock(usage_, at, block);
+        volume_.WriteBlocks(at, 1, block.data());
+      }
+    }
+  }
+
+  void UpdateTable(uint32_t group) {
+    GroupDescriptors& descriptors = volume_.descriptors();
+    descriptors.Set(group, descriptor::kUsedDirectories, 0);
+    if (descriptors.HasFlag(group, descriptor::kInodeBitmapUnused)) {
+      return descriptors.SetFlag(group, descriptor::kInodeTableZeroed, false);
+    }
+    constexpr uint64_t kMost = 1 << 20;
+    const ext::Geometry& geometry = volume_.geometry();
+    const uint64_t at_once = std::max<uint64_t>(1, kMost / geometry.block_size);
+    const uint64_t table = descriptors.Get(group, descriptor::kInodeTable);
+    AlignedBuffer buffer(at_once * geometry.block_size);
+    for (uint64_t done = 0; done < geometry.InodeTableBlocks();) {
+      const uint64_t count = std::min(at_once, geometry.InodeTableBlocks() - done);
+      volume_.ReadBlocks(table + done, count, buffer.data());
+      const uint64_t first =
+          uint64_t{group} * geometry.inodes_per_group + done * geometry.InodesPerBlock();
+      for (uint64_t i = 0; i < count; ++i) {
+        uint8_t* block = buffer.data() + i * geometry.block_size;
+        if (UpdateRecords(group, static_cast<uint32_t>(first + i * geometry.InodesPerBlock()),
+                          block)) {
+          volume_.WriteBlocks(table + done + i, 1, block);
+        }
+      }
+      done += count;
+    }
+  }
+
+  // Of one block. Answers whether anything changed.
+  bool UpdateRecords(uint32_t group, uint32_t first, uint8_t* block) {
+    const ext::Geometry& geometry = volume_.geometry();
+    const std::vector<uint8_t> before(block, block + geometry.block_size);
+    for (uint32_t i = 0; i < geometry.InodesPerBlock(); ++i) {
+      const uint32_t number = first + i;
+      uint8_t* record = block + uint64_t{i} * geometry.inode_size;
+      if (!usage_.inodes.Test(number)) {
+        std::fill_n(record, geometry.inode_size, 0);
+        continue;
+      }
+      if (TypeOf(record) == ext::inode::kDirectory) {
+        GroupDescriptors& descriptors = volume_.descriptors();
+        descriptors.Set(group, descriptor::kUsedDirectories,
+                        descriptors.Get(group, descriptor::kUsedDirectories) + 1);
+      }
+      if (volume_.IsReserved(number) && number != ext_inodes::kRoot) continue;
+      UpdateLinks(usage_, number, record);
+      chain_.Update(number, record);
+    }
+    return !std::ranges::equal(before, std::span(block, geometry.block_size));
+  }
+
+  ExtVolume& volume_;
+  const ExtUsage& usage_;
+  const RenumberInode keep_;
+  const OrphanChain chain_;
+};
+
+}  // namespace
+
+void KeepOnly(ExtVolume& volume, const Bitmap& kept) {
+  volume.LoadGroupDescriptors();
+  const JournalEnd end = ReplayJournal(volume);
+  const ExtUsage usage = AnalyzeVolume(volume, {.kept = &kept});
+  CommitReplay(volume, end);
+  SelectionFixup(volume, usage).Run();
+}
+
+}  // namespace resizer
