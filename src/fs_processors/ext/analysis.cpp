@@ -20,7 +20,7 @@ namespace {
 
 class Analysis : private BlockVisitor {
  public:
-  Analysis(ExtVolume& volume, const AnalysisOptions& options)
+  Analysis(ExtVolume& volume, const ExtAnalysisOptions& options)
       : volume_(volume),
         kept_(options.kept),
         was_checked_(options.was_checked),
@@ -40,7 +40,7 @@ class Analysis : private BlockVisitor {
     if (!kept_ && !was_checked_) CompareBlockBitmaps();
     CheckAttributeBlocks();
     FindHighestBlock();
-    usage_.figures.used_data_blocks = CountUsedBlocks() - metadata;
+    usage_.figures.used_data_blocks = CountUsedBlocks() - metadata - never_copied_;
     return std::move(usage_);
   }
 
@@ -194,6 +194,9 @@ class Analysis : private BlockVisitor {
 
   void CountBlocks(const BlockWalker::Totals& totals) {
     ExtUsage::Figures& figures = usage_.figures;
+    if (inode_ == ext_inodes::kBadBlocks || inode_ == ext_inodes::kResize) {
+      never_copied_ += totals.blocks();
+    }
     if (inode_ == ext_inodes::kBadBlocks) {
       figures.bad_blocks = totals.data;
     } else if (inode_ == volume_.JournalInode()) {
@@ -323,6 +326,7 @@ class Analysis : private BlockVisitor {
   SparseCounter deleted_attribute_users_;
   std::vector<BitRun> freed_;
   Bitmap used_with_deleted_;
+  uint64_t never_copied_ = 0;  // blocks that belong to this layout, though an inode has them
   AlignedBuffer buffer_;
 
   // The inode being looked at.
@@ -335,7 +339,7 @@ class Analysis : private BlockVisitor {
 
 }  // namespace
 
-ExtUsage AnalyzeVolume(ExtVolume& volume, const AnalysisOptions& options) {
+ExtUsage AnalyzeVolume(ExtVolume& volume, const ExtAnalysisOptions& options) {
   return Analysis(volume, options).Run();
 }
 

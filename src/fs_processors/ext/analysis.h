@@ -7,7 +7,7 @@
 
 namespace resizer {
 
-struct AnalysisOptions {
+struct ExtAnalysisOptions {
   // Only these files are there; null: all.
   const Bitmap* kept = nullptr;
   // The file system was checked before: what is in use is enough, without a look into directories.
@@ -16,6 +16,6 @@ struct AnalysisOptions {
 
 // The volume has its group descriptors and its journal replayed. Throws the error that names what is
 // damaged.
-ExtUsage AnalyzeVolume(ExtVolume& volume, const AnalysisOptions& options);
+ExtUsage AnalyzeVolume(ExtVolume& volume, const ExtAnalysisOptions& options);
 
 }  // namespace resizer

@@ -281,6 +281,13 @@ class Layout {
       to.Set(superblock::kLogGroupsPerFlex,
              static_cast<uint8_t>(std::countr_zero(geometry_.groups_per_flex)));
     }
+    if (source_) {
+      // As large a part as it was.
+      const auto reserved = static_cast<uint64_t>(
+          static_cast<long double>(to.Get(superblock::kReservedBlocks)) * geometry_.block_count /
+          source_->block_count);
+      to.Set(superblock::kReservedBlocks, std::min(reserved, target_.free_blocks));
+    }
     target_.free_inodes = static_cast<uint32_t>(geometry_.InodeCount() - needed_inodes_);
     target_.geometry = geometry_;
     if (ext::ReadGeometry(to) != geometry_) {
