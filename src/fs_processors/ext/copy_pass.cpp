@@ -77,8 +77,8 @@ class CopyPass {
     NewJournal journal;
     if (request_.layout.new_journal_blocks > 0) {
       BlockAllocator allocator(used_);
-      journal.blocks = allocator.Take(request_.layout.new_journal_blocks);
-      journal.mapping = allocator.Take(request_.layout.new_journal_mapping);
+      journal = AllocateJournal(target_, allocator, request_.layout.new_journal_blocks,
+                                request_.layout.new_journal_mapping);
     }
     const uint64_t free = used_.count() - used_.CountSetBits();
     if (FindFragmentedTrees(source_, request_.usage, moves_, update_) > free) {

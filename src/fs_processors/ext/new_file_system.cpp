@@ -24,9 +24,10 @@ class NewFileSystem {
   void Run() {
     FillSuperblock();
     NewJournal journal;
-    journal.blocks = allocator_.Take(layout_.new_journal_blocks);
-    journal.mapping = allocator_.Take(layout_.new_journal_mapping);
-
+    if (layout_.new_journal_blocks > 0) {
+      journal = AllocateJournal(volume_, allocator_, layout_.new_journal_blocks,
+                                layout_.new_journal_mapping);
+    }
     Bitmap inodes(volume_.geometry().InodeCount());
     inodes.SetRange(0, kLostAndFound + 1, true);
     WriteBitmaps(volume_, used_, inodes);

@@ -42,6 +42,22 @@ void WriteZeros(ExtVolume& volume, std::span<const uint64_t> blocks) {
 
 }  // namespace
 
+NewJournal AllocateJournal(const ExtVolume& volume, BlockAllocator& allocator, uint32_t blocks,
+                           uint32_t most_mapping) {
+  NewJournal journal;
+  journal.blocks = allocator.Take(blocks);
+  // Neighbours need fewer nodes than were planned.
+  const uint64_t mapping =
+      volume.superblock().Has(ext::kExtents)
+          ? ext::MeasureExtentTree(MakeExtents(journal.blocks).size(), volume.block_size()).blocks
+          : most_mapping;
+  if (mapping > most_mapping) {
+    ThrowInternalError(Here(), "Internal error: journal size was incorrectly calculated");
+  }
+  journal.mapping = allocator.Take(mapping);
+  return journal;
+}
+
 void WriteJournal(ExtVolume& volume, const NewJournal& journal) {
   const uint32_t block_size = volume.block_size();
   const uint32_t now = volume.superblock().Get(ext::superblock::kWriteTime);
@@ -60,21 +76,16 @@ void WriteJournal(ExtVolume& volume, const NewJournal& journal) {
     std::ranges::copy(contents, block.data());
     volume.WriteBlocks(to, 1, block.data());
   };
-  uint64_t mapping = journal.mapping.size();
   bool built = false;
   if (volume.superblock().Has(ext::kExtents)) {
     inode::kFlags.Set(record.data(), inode::kHasExtents);
-    const std::vector<ext::Extent> extents = MakeExtents(journal.blocks);
-    // Neighbours need fewer nodes than were planned.
-    mapping = ext::MeasureExtentTree(extents.size(), block_size).blocks;
-    built = mapping <= journal.mapping.size() &&
-            ext::BuildExtentTree(extents, std::span(journal.mapping).first(mapping), block_size,
-                                 map, write);
+    built = ext::BuildExtentTree(MakeExtents(journal.blocks), journal.mapping, block_size, map,
+                                 write);
   } else {
     built = ext::BuildIndirectBlocks(journal.blocks, journal.mapping, block_size, map, write);
   }
   if (!built) ThrowInternalError(Here(), "Internal error: journal size was incorrectly calculated");
-  volume.SetBlockCount(record.data(), journal.blocks.size() + mapping);
+  volume.SetBlockCount(record.data(), journal.blocks.size() + journal.mapping.size());
 
   WriteZeros(volume, std::span(journal.blocks).subspan(1));
   ext::JournalSuperblock::Format(block, static_cast<uint32_t>(journal.blocks.size()),

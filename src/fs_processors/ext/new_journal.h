@@ -13,6 +13,10 @@ struct NewJournal {
   std::vector<uint64_t> mapping;  // blocks that tell where those lie
 };
 
+// `most_mapping`: that were planned for mapping it.
+NewJournal AllocateJournal(const ExtVolume& volume, BlockAllocator& allocator, uint32_t blocks,
+                           uint32_t most_mapping);
+
 // Writes an empty journal and its inode. The inode's block in the table was written before.
 void WriteJournal(ExtVolume& volume, const NewJournal& journal);
 
