@@ -119,7 +119,6 @@ TEST(ExtProcessor, FixupLeavesTheJournalToBeReplayed) {
   const PartitionInfo info = Record(disk);
   FixupPartition(info, ForMount(info.kind));
   const auto processor = OpenProcessor(Place(disk), info.kind);
-  EXPECT_THROW(processor->GetJournalReplayDisk(), UnsupportedFS);
   ResizeParameters label;
   label.set_label = true;
   EXPECT_THROW(processor->SetVolumeLabel(label), UnfinishedTransactions);

@@ -1,6 +1,6 @@
 // The tree that maps a file's blocks when its inode has kHasExtents. The root lies in the inode's
-// block map, every other node in a block of its own: a header, then entries of equal size. In a leaf
-// they are extents, above it child nodes.
+// block map, every other node in a block of its own: a header, then entries of equal size. In a
+// leaf they are extents, above it child nodes.
 #pragma once
 
 #include <cstdint>

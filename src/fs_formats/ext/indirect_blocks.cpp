@@ -55,7 +55,8 @@ std::optional<uint64_t> CountIndirectBlocks(uint64_t blocks, uint32_t block_size
   uint64_t covered = 1;  // by one pointer of a block of this level
   for (uint32_t level = 1; level <= kLevels && rest > 0; ++level) {
     const uint64_t here = std::min(rest, covered * pointers);
-    for (uint64_t each = covered; each > 0; each /= pointers) count += DivideUp(here, each * pointers);
+    for (uint64_t each = covered; each > 0; each /= pointers)
+      count += DivideUp(here, each * pointers);
     rest -= here;
     covered *= pointers;
   }

@@ -181,8 +181,8 @@ bool JournalBlock::HasRightChecksum() const {
 std::vector<JournalTag> JournalBlock::GetTags() const {
   // With version 2 a tag is two bytes longer than its fields need.
   const uint32_t version = journal_->checksum_version;
-  const size_t size = version == 3 ? 16
-                                   : (journal_->has_64bit_blocks ? 12 : 8) + (version == 2 ? 2 : 0);
+  const size_t size =
+      version == 3 ? 16 : (journal_->has_64bit_blocks ? 12 : 8) + (version == 2 ? 2 : 0);
   const size_t end = bytes_.size() - (version != 0 ? 4 : 0);
   std::vector<JournalTag> tags;
   for (size_t at = kHeadSize; at + size <= end;) {

@@ -44,8 +44,8 @@ struct JournalTag {
 // A block of the log.
 class JournalBlock {
  public:
-  // Nothing when it does not belong to the transaction `sequence`: the log ends before it. The bytes
-  // outlive the block.
+  // Nothing when it does not belong to the transaction `sequence`: the log ends before it. The
+  // bytes outlive the block.
   static std::optional<JournalBlock> Read(std::span<const uint8_t> bytes, uint32_t sequence,
                                           const JournalSuperblock& journal);
 
@@ -53,7 +53,7 @@ class JournalBlock {
   // Of the block itself, with checksum_version 2 and 3.
   bool HasRightChecksum() const;
 
-  std::vector<JournalTag> GetTags() const;        // of a descriptor
+  std::vector<JournalTag> GetTags() const;         // of a descriptor
   std::vector<uint64_t> GetRevokedBlocks() const;  // of a revoke block
 
   // Of a commit block: the CRC-32 of its transaction, nothing when there is none. `supported` is

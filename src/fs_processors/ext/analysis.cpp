@@ -306,7 +306,8 @@ class Analysis : private BlockVisitor {
   void FindHighestBlock() {
     const auto last = [](const Bitmap& bits) {
       for (uint64_t byte = bits.byte_count(); byte > 0; --byte) {
-        if (bits.bytes()[byte - 1] != 0) return (byte - 1) * 8 + std::bit_width(bits.bytes()[byte - 1]);
+        if (bits.bytes()[byte - 1] != 0)
+          return (byte - 1) * 8 + std::bit_width(bits.bytes()[byte - 1]);
       }
       return uint64_t{0};
     };

@@ -14,8 +14,8 @@ struct ExtAnalysisOptions {
   bool was_checked = false;
 };
 
-// The volume has its group descriptors and its journal replayed. Throws the error that names what is
-// damaged.
+// The volume has its group descriptors and its journal replayed. Throws the error that names what
+// is damaged.
 ExtUsage AnalyzeVolume(ExtVolume& volume, const ExtAnalysisOptions& options);
 
 }  // namespace resizer

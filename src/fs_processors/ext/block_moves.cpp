@@ -13,9 +13,8 @@ BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used) : sh
   };
   // The part of the source that lies within the target.
   const uint64_t start = shift < 0 ? -shift : 0;
-  const uint64_t end = shift > 0 && used.count() < static_cast<uint64_t>(shift)
-                           ? 0
-                           : used.count() - shift;
+  const uint64_t end =
+      shift > 0 && used.count() < static_cast<uint64_t>(shift) ? 0 : used.count() - shift;
   for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
     const uint64_t from = std::clamp(start, run.from, run.to);
     const uint64_t to = std::clamp(end, from, run.to);
@@ -68,8 +67,7 @@ std::vector<ext::Extent> BlockMoves::Find(const ext::Extent& extent) const {
     if (!found.empty() && found.back().physical + found.back().length == to) {
       found.back().length += static_cast<uint32_t>(length);
     } else {
-      found.push_back(
-          {extent.logical + done, to, static_cast<uint32_t>(length), extent.unwritten});
+      found.push_back({extent.logical + done, to, static_cast<uint32_t>(length), extent.unwritten});
     }
     done += length;
   }

@@ -13,9 +13,9 @@ namespace resizer {
 
 class BlockMoves {
  public:
-  // `contents` are blocks of the source. A block that keeps its place gets a number that is higher by
-  // `shift`: the target may start elsewhere on the same drive. `used` are the blocks of the target
-  // that are taken; all that come are added. DiskFull when there is no room for them.
+  // `contents` are blocks of the source. A block that keeps its place gets a number that is higher
+  // by `shift`: the target may start elsewhere on the same drive. `used` are the blocks of the
+  // target that are taken; all that come are added. DiskFull when there is no room for them.
   BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used);
 
   // Of a block in `contents`.

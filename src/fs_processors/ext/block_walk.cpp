@@ -35,8 +35,7 @@ BlockWalker::Totals BlockWalker::Walk(const uint8_t* record, BlockVisitor& visit
     WalkTree(map, root->depth(), 0);
   } else {
     for (uint32_t pointer = 0; pointer < ext::kBlockPointers; ++pointer) {
-      const uint32_t level =
-          pointer < ext::kDirectBlocks ? 0 : pointer - ext::kDirectBlocks + 1;
+      const uint32_t level = pointer < ext::kDirectBlocks ? 0 : pointer - ext::kDirectBlocks + 1;
       WalkPointer(LoadLe<uint32_t>(&map[pointer * 4]), level);
     }
     FinishRun();

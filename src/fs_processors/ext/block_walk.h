@@ -31,8 +31,8 @@ class BlockWalker {
   explicit BlockWalker(ExtVolume& volume) : volume_(volume) {}
   virtual ~BlockWalker() = default;
 
-  // Nothing is visited of an inode that maps no blocks. CorruptInode and InvalidBlockList when the map cannot be right. Block numbers were
-  // checked to lie in the file system.
+  // Nothing is visited of an inode that maps no blocks. CorruptInode and InvalidBlockList when the
+  // map cannot be right. Block numbers were checked to lie in the file system.
   Totals Walk(const uint8_t* inode, BlockVisitor& visitor);
 
  protected:

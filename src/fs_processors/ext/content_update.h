@@ -1,5 +1,5 @@
-// Rewrites what names blocks and inodes in a copied file system: directories, inodes, and the blocks
-// that map files.
+// Rewrites what names blocks and inodes in a copied file system: directories, inodes, and the
+// blocks that map files.
 #pragma once
 
 #include <vector>
@@ -29,8 +29,8 @@ class ContentUpdate {
   void UpdateInode(uint32_t inode, uint8_t* record);
 
   // Files whose maps would outgrow their blocks: their inodes and maps are copied as they are, and
-  // made anew afterwards. Inodes are those of the source, in their order; of their maps each block is
-  // to be marked.
+  // made anew afterwards. Inodes are those of the source, in their order; of their maps each block
+  // is to be marked.
   struct Fragmented {
     std::vector<uint32_t> inodes;
     Bitmap maps;

@@ -116,8 +116,7 @@ class CopyPass {
       uint8_t* record = &contents[size_t{i} * geometry.inode_size];
       if (const auto packed = packed_.find(number); packed != packed_.end()) {
         update_.UpdateInode(packed->second, record);
-      } else if (number < request_.usage.inodes.count() &&
-                 request_.usage.inodes.Test(number)) {
+      } else if (number < request_.usage.inodes.count() && request_.usage.inodes.Test(number)) {
         update_.UpdateInode(number, record);
       } else {
         std::fill_n(record, geometry.inode_size, 0);
@@ -125,8 +124,8 @@ class CopyPass {
     }
   }
 
-  // Where both partitions share their blocks, inodes that get other numbers go to the places of these
-  // in the old tables first, and travel with them.
+  // Where both partitions share their blocks, inodes that get other numbers go to the places of
+  // these in the old tables first, and travel with them.
   void PackInodes() {
     numbers_.ForEachMoved([&](uint32_t from, uint32_t to) {
       const std::span<const uint8_t> found = source_.ReadInode(from);
@@ -175,14 +174,14 @@ class CopyPass {
   // Of blocks that keep their places only those are written that change.
   void LeaveOutWhatStays(Bitmap& contents) const {
     const ExtUsage& usage = request_.usage;
-    for (BitRun run = contents.FindSetRun(0); run.length() > 0;
-         run = contents.FindSetRun(run.to)) {
+    for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
       for (uint64_t block = run.from; block < run.to; ++block) {
         if (moves_.Find(block) != block + shift_) continue;
         const bool is_directory = usage.references.Test(block) && usage.blocks.Test(block);
-        const bool changes = is_directory                     ? update_.ChangesDirectories()
-                             : usage.references.Test(block) ? update_.ChangesMaps()
-                                                            : usage.missing_attribute_users.Get(block) != 0;
+        const bool changes = is_directory ? update_.ChangesDirectories()
+                             : usage.references.Test(block)
+                                 ? update_.ChangesMaps()
+                                 : usage.missing_attribute_users.Get(block) != 0;
         if (!changes) contents.Clear(block);
       }
     }

@@ -33,7 +33,8 @@ void DirectoryCheck::AddInode(uint32_t number, const uint8_t* record) {
   links_.Add(number, (is_directory ? 2 : 1) - int64_t{links});
   if (volume_.IsReserved(number)) return;
   if (is_directory && HasUncountedLinks(volume_, record)) uncounted_.push_back(number);
-  types_of_inodes_ += Mix(number, ext::DirectoryEntry::TypeFor(TypeOf(record))) * (is_directory ? 1 : links);
+  types_of_inodes_ +=
+      Mix(number, ext::DirectoryEntry::TypeFor(TypeOf(record))) * (is_directory ? 1 : links);
 }
 
 void DirectoryCheck::AddBlock(uint32_t directory, uint64_t logical,
@@ -102,8 +103,7 @@ SparseCounter DirectoryCheck::Finish() {
 
 void DirectoryCheck::CheckWaysToRoot() {
   const auto find = [&](uint32_t number) {
-    const auto found =
-        std::ranges::lower_bound(directories_, number, {}, &Directory::inode);
+    const auto found = std::ranges::lower_bound(directories_, number, {}, &Directory::inode);
     if (found == directories_.end() || found->inode != number) throw CorruptDirectory(Here());
     return static_cast<size_t>(found - directories_.begin());
   };

@@ -50,8 +50,8 @@ class DirectoryCheck {
   std::vector<uint32_t> uncounted_;
   std::vector<Directory> directories_;  // by inode
 
-  // Sums over numbers that stand for an inode and its type, and for a directory and its parent: once
-  // as the inodes have it, once as the names do. They are equal when all of these are.
+  // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
+  // once as the inodes have it, once as the names do. They are equal when all of these are.
   uint64_t types_of_inodes_ = 0;
   uint64_t types_of_names_ = 0;
   uint64_t parents_of_directories_ = 0;

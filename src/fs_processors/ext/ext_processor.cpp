@@ -100,9 +100,9 @@ void ExtProcessor::AlignTo(const FSProcessor& source, const ResizeParameters& pa
   if (!Overlaps(source)) return;
   if (source.info().bad_blocks != 0) throw BadBlocks(Here());
   const uint64_t block_size = source.info().block_size;
-  const uint64_t ahead = (source.info().start_sector % block_size + block_size -
-                          info_.start_sector % block_size) %
-                         block_size;
+  const uint64_t ahead =
+      (source.info().start_sector % block_size + block_size - info_.start_sector % block_size) %
+      block_size;
   if (ahead == 0) return;
   if (parameters.fixed_layout || info_.start_sector == 0 || info_.sector_count <= ahead) {
     throw ResizeImpossible(Here());
@@ -154,7 +154,8 @@ void ExtProcessor::FillSuperblock() {
   WideToUtf8Label(info_.label, superblock.VolumeName());
   std::ranges::copy(info_.volume_identifier, &superblock.bytes[superblock::kIdentifier]);
   const auto now = static_cast<uint32_t>(std::time(nullptr));
-  for (const auto& time : {superblock::kMountTime, superblock::kWriteTime, superblock::kCheckTime}) {
+  for (const auto& time :
+       {superblock::kMountTime, superblock::kWriteTime, superblock::kCheckTime}) {
     superblock.Set(time, now);
   }
   superblock.Set(superblock::kFreeBlocks, target_->free_blocks);

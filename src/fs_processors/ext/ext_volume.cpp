@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "fs_formats/ext/journal.h"
 #include "fs_processors/block_runs.h"
 #include "fs_processors/errors.h"
-#include "fs_formats/ext/journal.h"
 
 namespace resizer {
 
@@ -176,8 +176,7 @@ void ExtVolume::ReloadAfterReplay() {
                         each.Get(superblock::kReadOnlyFeatures) | ext::kLargeFiles.bit};
     };
     if (now.Get(superblock::kMagic) != superblock::kMagicValue ||
-        fixed_features(now) != fixed_features(superblock_) ||
-        ext::ReadGeometry(now) != geometry_ ||
+        fixed_features(now) != fixed_features(superblock_) || ext::ReadGeometry(now) != geometry_ ||
         now.Get(superblock::kRevision) != superblock_.Get(superblock::kRevision) ||
         now.Get(superblock::kJournalInode) != superblock_.Get(superblock::kJournalInode) ||
         now.Get(superblock::kJournalDevice) != 0 ||

@@ -89,8 +89,8 @@ uint32_t ExtFileInfo::link_count() {
 
 ExtFileInfo::DeviceNumber ExtFileInfo::Device() {
   const uint8_t* record = Record();
-  if (!record || (TypeOf(record) != inode::kCharacterDevice &&
-                  TypeOf(record) != inode::kBlockDevice)) {
+  if (!record ||
+      (TypeOf(record) != inode::kCharacterDevice && TypeOf(record) != inode::kBlockDevice)) {
     return {};
   }
   // The first word holds small numbers, the second one large ones.

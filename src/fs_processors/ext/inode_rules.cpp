@@ -84,8 +84,7 @@ void CheckInode(const ExtVolume& volume, uint32_t number, const uint8_t* record,
 }
 
 bool HasUncountedLinks(const ExtVolume& volume, const uint8_t* directory) {
-  return inode::kLinkCount.Get(directory) == 1 &&
-         volume.superblock().Has(ext::kManySubdirectories);
+  return inode::kLinkCount.Get(directory) == 1 && volume.superblock().Has(ext::kManySubdirectories);
 }
 
 Orphans ReadOrphans(ExtVolume& volume) {

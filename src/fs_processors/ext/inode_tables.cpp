@@ -45,7 +45,8 @@ void ForEachInode(ExtVolume& volume, const UseInode& use) {
   TableReader reader(volume);
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     const uint32_t end = CountInodesToRead(volume, group);
-    const uint64_t blocks = (end + uint64_t{geometry.InodesPerBlock()} - 1) / geometry.InodesPerBlock();
+    const uint64_t blocks =
+        (end + uint64_t{geometry.InodesPerBlock()} - 1) / geometry.InodesPerBlock();
     reader.Read(group, {0, blocks}, end, use);
   }
 }

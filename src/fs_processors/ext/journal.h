@@ -21,8 +21,8 @@ struct JournalEnd {
 // The journal's blocks. CorruptInode when it is no file without holes.
 ext::ExtentList MapJournal(ExtVolume& volume);
 
-// Does nothing to a volume that needs no recovery. Needs the group descriptors, and loads them anew.
-// UnfinishedTransactions when the journal cannot be trusted.
+// Does nothing to a volume that needs no recovery. Needs the group descriptors, and loads them
+// anew. UnfinishedTransactions when the journal cannot be trusted.
 JournalEnd ReplayJournal(ExtVolume& volume);
 
 // Writes the copies to where they belong, empties the journal, and takes back the superblock's mark

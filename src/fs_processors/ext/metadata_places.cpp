@@ -51,8 +51,7 @@ class Placement {
   bool TakeOver(uint32_t group, const ExtVolume& model, int64_t shift) {
     const bool anywhere = volume_.superblock().Has(ext::kFlexibleGroups);
     const uint64_t start = anywhere ? 0 : geometry_.GroupStart(group);
-    const uint64_t end =
-        anywhere ? geometry_.block_count : start + geometry_.GroupSize(group);
+    const uint64_t end = anywhere ? geometry_.block_count : start + geometry_.GroupSize(group);
     std::array<uint64_t, kFields.size()> places;
     for (size_t i = 0; i < kFields.size(); ++i) {
       places[i] = model.descriptors().Get(group, kFields[i]) + shift;

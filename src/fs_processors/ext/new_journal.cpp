@@ -79,8 +79,8 @@ void WriteJournal(ExtVolume& volume, const NewJournal& journal) {
   bool built = false;
   if (volume.superblock().Has(ext::kExtents)) {
     inode::kFlags.Set(record.data(), inode::kHasExtents);
-    built = ext::BuildExtentTree(MakeExtents(journal.blocks), journal.mapping, block_size, map,
-                                 write);
+    built =
+        ext::BuildExtentTree(MakeExtents(journal.blocks), journal.mapping, block_size, map, write);
   } else {
     built = ext::BuildIndirectBlocks(journal.blocks, journal.mapping, block_size, map, write);
   }
@@ -100,7 +100,8 @@ void BackUpJournalInode(ExtVolume& volume) {
   uint8_t* backup = &volume.superblock().bytes[ext::superblock::kJournalBackup];
   std::fill_n(backup, ext::superblock::kJournalBackupSize, 0);
   const uint32_t number = volume.JournalInode();
-  volume.superblock().Set(ext::superblock::kJournalBackupType, uint8_t{number != ext_inodes::kNone});
+  volume.superblock().Set(ext::superblock::kJournalBackupType,
+                          uint8_t{number != ext_inodes::kNone});
   if (number == ext_inodes::kNone) return;
   const uint8_t* record = volume.ReadInode(number).data();
   std::copy_n(record + inode::kBlockMap, inode::kBlockMapSize, backup);

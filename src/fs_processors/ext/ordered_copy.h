@@ -1,5 +1,5 @@
-// Copies blocks from one partition to another, or within the place that both share; then no block is
-// overwritten before it has been read.
+// Copies blocks from one partition to another, or within the place that both share; then no block
+// is overwritten before it has been read.
 #pragma once
 
 #include <functional>

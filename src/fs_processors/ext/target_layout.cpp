@@ -82,8 +82,8 @@ class Layout {
         features |= defaults & ext_features::kOfExt4;
       }
     }
-    const uint32_t changed =
-        (parameters_.ext_features ^ features) & parameters_.ext_feature_mask & ext_features::kChosen;
+    const uint32_t changed = (parameters_.ext_features ^ features) & parameters_.ext_feature_mask &
+                             ext_features::kChosen;
     // Files that use them cannot do without.
     if (source_ && (changed & features & ext_features::kExtents) != 0) {
       throw ResizeImpossible(Here());
@@ -137,7 +137,8 @@ class Layout {
     if (!source_) return;
     needed_blocks_ = source_->ext.used_data_blocks + extra_blocks_;
     if (source_->record_count < source_->free_records) throw ResizeImpossible(Here());
-    needed_inodes_ = std::max<uint64_t>(source_->record_count - source_->free_records, kLostAndFound);
+    needed_inodes_ =
+        std::max<uint64_t>(source_->record_count - source_->free_records, kLostAndFound);
     if (!IsJournaled(kind_)) {
       needed_blocks_ -=
           std::min<uint64_t>(needed_blocks_, source_->ext.journal_blocks_with_indirect);
@@ -150,10 +151,9 @@ class Layout {
   }
 
   uint32_t CountMapping(uint32_t blocks) const {
-    return static_cast<uint32_t>(
-        (features_ & ext_features::kExtents) != 0
-            ? ext::MeasureExtentTree(blocks, geometry_.block_size).blocks
-            : *ext::CountIndirectBlocks(blocks, geometry_.block_size));
+    return static_cast<uint32_t>((features_ & ext_features::kExtents) != 0
+                                     ? ext::MeasureExtentTree(blocks, geometry_.block_size).blocks
+                                     : *ext::CountIndirectBlocks(blocks, geometry_.block_size));
   }
 
   void SetJournal(uint32_t blocks) {
@@ -178,11 +178,10 @@ class Layout {
   }
 
   // A group's inodes fill whole blocks and whole bytes of its bitmap.
-  uint32_t TableUnit() const {
-    return 8 / std::gcd(8u, geometry_.InodesPerBlock());
-  }
+  uint32_t TableUnit() const { return 8 / std::gcd(8u, geometry_.InodesPerBlock()); }
   uint64_t LargestTable() const {
-    const uint64_t most = std::min(8 * geometry_.block_size, kMostInGroup) / geometry_.InodesPerBlock();
+    const uint64_t most =
+        std::min(8 * geometry_.block_size, kMostInGroup) / geometry_.InodesPerBlock();
     return most / TableUnit() * TableUnit();
   }
   uint64_t SmallestTable(uint64_t groups) const {
@@ -201,8 +200,8 @@ class Layout {
     geometry_.group_count = static_cast<uint32_t>(
         DivideUp(blocks - geometry_.first_data_block, geometry_.blocks_per_group));
     geometry_.inodes_per_group = static_cast<uint32_t>(table * geometry_.InodesPerBlock());
-    geometry_.descriptor_blocks = static_cast<uint32_t>(
-        DivideUp(geometry_.group_count, geometry_.DescriptorsPerBlock()));
+    geometry_.descriptor_blocks =
+        static_cast<uint32_t>(DivideUp(geometry_.group_count, geometry_.DescriptorsPerBlock()));
   }
 
   // Whether the last group holds what belongs to it, and at least one block more.
@@ -220,8 +219,7 @@ class Layout {
       const uint64_t fixed = geometry_.CountFixedMetadata() + needed_blocks_;
       if (fixed + least * groups > blocks || least > LargestTable()) return false;
       const uint64_t room = (blocks - fixed) / groups / TableUnit() * TableUnit();
-      const uint64_t wanted =
-          WantedTable(std::min<uint64_t>(geometry_.blocks_per_group, blocks));
+      const uint64_t wanted = WantedTable(std::min<uint64_t>(geometry_.blocks_per_group, blocks));
       SetSize(blocks, std::clamp(wanted, least, std::min(room, LargestTable())));
       if (LastGroupFits()) {
         target_.free_blocks = blocks - geometry_.CountFixedMetadata() - needed_blocks_;
@@ -242,7 +240,8 @@ class Layout {
       if (table > LargestTable()) continue;
       SetSize(end, table);
       const uint64_t own = geometry_.Head(geometry_.group_count - 1).BlockCount() + table + 3;
-      const uint64_t blocks = std::max(geometry_.CountFixedMetadata() + needed_blocks_, start + own);
+      const uint64_t blocks =
+          std::max(geometry_.CountFixedMetadata() + needed_blocks_, start + own);
       if (blocks > end) continue;
       SetSize(blocks, table);
       target_.free_blocks = blocks - geometry_.CountFixedMetadata() - needed_blocks_;
@@ -283,9 +282,9 @@ class Layout {
     }
     if (source_) {
       // As large a part as it was.
-      const auto reserved = static_cast<uint64_t>(
-          static_cast<long double>(to.Get(superblock::kReservedBlocks)) * geometry_.block_count /
-          source_->block_count);
+      const auto reserved =
+          static_cast<uint64_t>(static_cast<long double>(to.Get(superblock::kReservedBlocks)) *
+                                geometry_.block_count / source_->block_count);
       to.Set(superblock::kReservedBlocks, std::min(reserved, target_.free_blocks));
     }
     target_.free_inodes = static_cast<uint32_t>(geometry_.InodeCount() - needed_inodes_);

@@ -31,7 +31,7 @@ struct ExtUsage {
     uint64_t bad_blocks = 0;
     // All but the file system's own structures, bad blocks, and room for descriptors to come.
     uint64_t used_data_blocks = 0;
-    uint64_t highest_block = 0;     // one past the last in use
+    uint64_t highest_block = 0;  // one past the last in use
     // What extent trees would take beyond what they have, if each block were an extent.
     uint64_t extra_tree_blocks = 0;
     uint64_t journal_blocks = 0;

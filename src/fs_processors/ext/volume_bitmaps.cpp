@@ -100,9 +100,10 @@ Bitmap ReadBlockBitmaps(ExtVolume& volume, const Bitmap& metadata) {
                   }
                   AddBits(used, geometry.GroupStart(group), bits, size);
                 });
-  const uint32_t reserved = volume.superblock().Has(ext::kResizeInode)
-                                ? volume.superblock().Get(ext::superblock::kReservedDescriptorBlocks)
-                                : 0;
+  const uint32_t reserved =
+      volume.superblock().Has(ext::kResizeInode)
+          ? volume.superblock().Get(ext::superblock::kReservedDescriptorBlocks)
+          : 0;
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     if (!volume.descriptors().HasFlag(group, descriptor::kBlockBitmapUnused)) continue;
     const uint64_t start = geometry.GroupStart(group);
@@ -148,13 +149,14 @@ namespace {
 void FillBitmapBlock(const Bitmap& bits, uint64_t from, uint64_t to, std::span<uint8_t> block) {
   std::ranges::fill(block, 0xff);
   ClearBitRange(block.data(), 0, to - from);
-  for (BitRun run = bits.FindSetRun(from, to); run.length() > 0; run = bits.FindSetRun(run.to, to)) {
+  for (BitRun run = bits.FindSetRun(from, to); run.length() > 0;
+       run = bits.FindSetRun(run.to, to)) {
     SetBitRange(block.data(), run.from - from, run.to - from);
   }
 }
 
-// Whether nothing of the group is in use but what belongs to it, so that its bitmap can be made up by
-// whoever needs it. The rules for groups with copies of the superblock are others, and the last
+// Whether nothing of the group is in use but what belongs to it, so that its bitmap can be made up
+// by whoever needs it. The rules for groups with copies of the superblock are others, and the last
 // group never has the flag.
 bool HoldsOnlyItself(const ExtVolume& volume, uint32_t group, uint64_t used) {
   const ext::Geometry& geometry = volume.geometry();
@@ -195,7 +197,8 @@ class BitmapWriter {
     GroupDescriptors& descriptors = volume_.descriptors();
     const uint32_t count = volume_.geometry().inodes_per_group;
     const uint64_t first = uint64_t{group} * count;
-    const auto free = static_cast<uint32_t>(count - used_inodes_.CountSetBits(first, first + count));
+    const auto free =
+        static_cast<uint32_t>(count - used_inodes_.CountSetBits(first, first + count));
     free_inodes_ += free;
     descriptors.Set(group, descriptor::kFreeInodes, free);
     const bool is_unused = free == count && descriptors.HasFlags();

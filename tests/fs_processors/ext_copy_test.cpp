@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include "fs_processors/errors.h"
+#include "fs_processors/partition_operation.h"
+#include "tests/fs_processors/ext_images.h"
+#include "tests/fs_processors/partition_on_disk.h"
+
+namespace resizer {
+namespace {
+
+using fixtures::RecordingDisk;
+
+constexpr const char* kFormats[] = {
+    "-t ext2 -b 1024 -g 1024 -O ^sparse_super,^resize_inode",
+    "-t ext2 -b 1024 -g 256 -O meta_bg,^resize_inode",
+    "-t ext3 -b 2048 -J size=2",
+    "-t ext4 -b 1024 -J size=1 -O ^64bit,^metadata_csum,uninit_bg",
+    "-t ext4 -b 4096 -J size=4 -O 64bit,^metadata_csum,uninit_bg",
+};
+
+PartitionInfo Copy(RecordingDisk& from, RecordingDisk& to, bool smallest = false) {
+  PartitionInfo target = Place(to);
+  ResizeParameters parameters;
+  parameters.kind = Record(from).kind;
+  parameters.smallest_size = smallest;
+  CopyPartition(target, Place(from), parameters);
+  return target;
+}
+
+TEST(ExtCopy, TakesAllFilesToALargerPartition) {
+  for (const char* format : kFormats) {
+    SCOPED_TRACE(format);
+    ExtImage source(12 * kMiB, format);
+    RecordingDisk from(source.path());
+    ExtImage copy(40 * kMiB);
+    RecordingDisk to(copy.path());
+    EXPECT_EQ(Copy(from, to).label, u"test");
+    EXPECT_TRUE(from.writes().empty());
+    EXPECT_TRUE(copy.IsClean()) << copy.output();
+    EXPECT_EQ(copy.Describe(), source.Describe());
+  }
+}
+
+TEST(ExtCopy, TakesAllFilesToASmallerPartition) {
+  ExtImage source(24 * kMiB, kFormats[3]);
+  const std::string files = source.Describe();
+  RecordingDisk from(source.path());
+  for (const bool smallest : {false, true}) {
+    ExtImage copy(8 * kMiB);
+    RecordingDisk to(copy.path());
+    const PartitionInfo target = Copy(from, to, smallest);
+    EXPECT_EQ(target.free_blocks < 100, smallest);
+    EXPECT_TRUE(copy.IsClean()) << copy.output();
+    EXPECT_EQ(copy.Describe(), files);
+  }
+  RecordingDisk tiny(kMiB / 512);
+  EXPECT_THROW(Copy(from, tiny), ResizeImpossible);
+  EXPECT_TRUE(tiny.writes().empty());
+}
+
+// Source and target share a part of the drive; what lies around both stays as it is.
+TEST(ExtCopy, MovesAPartitionOntoItself) {
+  constexpr uint64_t kStart = 10 * kMiB / 512;
+  constexpr uint64_t kCount = 12 * kMiB / 512;
+  struct Move {
+    uint64_t start;
+    uint64_t count;
+    bool smallest = false;
+  };
+  const Move moves[] = {
+      {kStart, 2 * kCount},
+      {kStart - 5000, kCount},
+      {kStart + 5001, kCount},
+      {kStart + 8, kCount, true},
+  };
+  for (const char* format : {kFormats[0], kFormats[4]}) {
+    SCOPED_TRACE(format);
+    ExtImage source(12 * kMiB, format);
+    const std::string files = source.Describe();
+    for (const Move& move : moves) {
+      SCOPED_TRACE(testing::Message() << move.start << " " << move.count);
+      RecordingDisk disk(40 * kMiB / 512);
+      disk.Write(kStart, RecordingDisk(source.path()).Read(0, kCount));
+      PartitionInfo from = Place(disk);
+      from.start_sector = kStart;
+      from.sector_count = kCount;
+      PartitionInfo to = from;
+      to.start_sector = move.start;
+      to.sector_count = move.count;
+      ResizeParameters parameters;
+      parameters.kind = DetectProcessor(from)->GetKind();
+      parameters.smallest_size = move.smallest;
+      CopyPartition(to, from, parameters);
+      EXPECT_TRUE(disk.WroteOnlyWithin({{kStart, kCount}, {move.start, move.count}}));
+
+      ExtImage moved(to.sector_count * 512);
+      RecordingDisk(moved.path()).Write(0, disk.Read(to.start_sector, to.sector_count));
+      EXPECT_TRUE(moved.IsClean()) << moved.output();
+      EXPECT_EQ(moved.Describe(), files);
+    }
+  }
+}
+
+TEST(ExtCopy, BecomesAnotherKind) {
+  struct Case {
+    const char* format;
+    FileSystemKind kind;
+    bool possible;
+  };
+  const Case cases[] = {
+      {kFormats[0], FileSystemKind::kExt4, true},
+      {kFormats[1], FileSystemKind::kExt3, true},
+      {kFormats[2], FileSystemKind::kExt2, true},
+      {kFormats[4], FileSystemKind::kExt3, false},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.format << " " << static_cast<int>(each.kind));
+    ExtImage source(12 * kMiB, each.format);
+    RecordingDisk from(source.path());
+    ExtImage copy(24 * kMiB);
+    RecordingDisk to(copy.path());
+    PartitionInfo target = Place(to);
+    ResizeParameters parameters;
+    parameters.kind = each.kind;
+    if (!each.possible) {
+      EXPECT_THROW(CopyPartition(target, Place(from), parameters), ResizeImpossible);
+      EXPECT_TRUE(to.writes().empty());
+      continue;
+    }
+    CopyPartition(target, Place(from), parameters);
+    EXPECT_TRUE(copy.IsClean()) << copy.output();
+    EXPECT_EQ(copy.Describe(), source.Describe());
+    EXPECT_EQ(Record(to).kind, each.kind);
+  }
+}
+
+TEST(ExtCopy, MakesNewFileSystems) {
+  for (const FileSystemKind kind :
+       {FileSystemKind::kExt2, FileSystemKind::kExt3, FileSystemKind::kExt4}) {
+    for (const uint64_t size : {9 * kMiB, 100 * kMiB, 3000 * kMiB}) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(kind) << " " << size);
+      ExtImage image(size);
+      RecordingDisk disk(image.path());
+      PartitionInfo info = Place(disk);
+      ResizeParameters parameters;
+      parameters.kind = kind;
+      parameters.set_label = true;
+      parameters.label = u"new";
+      FormatPartition(info, parameters);
+      EXPECT_TRUE(image.IsClean()) << image.output();
+      const PartitionInfo found = Record(disk);
+      EXPECT_EQ(found.kind, kind);
+      EXPECT_EQ(found.label, u"new");
+      EXPECT_EQ(found.free_blocks, info.free_blocks);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace resizer
