@@ -7,6 +7,7 @@
 #include "fs_processors/ntfs/ntfs_processor.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fs_processors/ntfs_image.h"
+#include "tests/fs_processors/snapshot_on_disk.h"
 
 namespace resizer {
 namespace {
@@ -128,6 +129,73 @@ TEST(NtfsFiles, LabelAndMark) {
   EXPECT_NE(image->output().find("another name\n"), std::string::npos);
   EXPECT_EQ(image->Run("ntfsinfo -f -m $img"), "");
   EXPECT_NE(image->output().find("DIRTY"), std::string::npos) << image->output();
+}
+
+BackupData Collect(NtfsImage& image, const BackupData* previous = nullptr) {
+  RecordingDisk disk(image.path());
+  SnapshotOnDisk volume(disk);
+  PartitionInfo info;
+  info.probe_mask = ~0u;
+  BackupData data;
+  if (previous) data.hash = previous->hash;
+  CollectBackupData(volume, info, nullptr, {.hash_chunk_size = 16}, data);
+  EXPECT_EQ(data.used_blocks.CountSetBits(), info.block_count - info.free_blocks);
+  EXPECT_GT(data.bitmaps.chunk_starts.CountSetBits(), 300u);
+  EXPECT_TRUE(data.bitmaps.metadata.Test(0));
+  EXPECT_TRUE(disk.writes().empty());
+  return data;
+}
+
+TEST(NtfsFiles, IncrementalHashFindsWhatChanged) {
+  const auto image = NtfsImage::Filled(4096);
+  const BackupData first = Collect(*image);
+  EXPECT_EQ(first.hash.unchanged_blocks.CountSetBits(), 0u);
+  const uint64_t hashed = first.hash.previous_hashed.CountSetBits();
+  EXPECT_GT(hashed, 5u);  // most files are so small that their records hold them
+  EXPECT_EQ(first.hash.digests.size(), 16 * hashed);
+
+  // All data of all files: much more than what the change below touches.
+  const BackupData second = Collect(*image, &first);
+  EXPECT_EQ(second.hash.digests, first.hash.digests);
+  const uint64_t unchanged = second.hash.unchanged_blocks.CountSetBits();
+  EXPECT_GT(unchanged, 500u);
+
+  // 300,000 bytes and a stream of 70,000 belong to the file that changes.
+  EXPECT_EQ(image->Run("head -c 400000 /dev/zero >new && ntfscp -f $img new /plain.bin"), "");
+  const BackupData third = Collect(*image, &second);
+  EXPECT_EQ(third.hash.unchanged_blocks.CountSetBits(), unchanged - 74 - 18);
+
+  BackupData spoilt = third;
+  spoilt.hash.digests.pop_back();
+  EXPECT_EQ(Collect(*image, &spoilt).hash.unchanged_blocks.CountSetBits(), 0u);
+}
+
+TEST(NtfsFiles, AnalysisFollowsASnapshot) {
+  const auto image = NtfsImage::Filled(4096);
+  RecordingDisk disk(image->path());
+  PartitionInfo expected = Place(disk);
+  AnalyzePartition(expected);
+  SnapshotOnDisk volume(disk);
+  PartitionInfo place = Place(disk);
+  place.drive = &volume;
+  const auto analyze = [&](std::vector<uint64_t> delivered) {
+    volume.to_deliver = std::move(delivered);
+    const auto processor = OpenProcessor(place, FileSystemKind::kNtfs);
+    processor->AnalyzeWithSnapshot();
+    return processor->GetInfo();
+  };
+  // Records 0, 2 and 60, the last one twice.
+  const uint64_t mft = 4 * 8;
+  for (const auto& delivered :
+       {std::vector<uint64_t>{}, std::vector<uint64_t>{mft + 121, mft + 120, mft + 4, mft}}) {
+    const PartitionInfo found = analyze(delivered);
+    EXPECT_EQ(found.file_count, expected.file_count);
+    EXPECT_EQ(found.directory_count, expected.directory_count);
+    EXPECT_EQ(found.total_file_bytes, expected.total_file_bytes);
+    EXPECT_EQ(found.free_records, expected.free_records);
+    EXPECT_EQ(found.ntfs.needed_clusters, expected.ntfs.needed_clusters);
+  }
+  EXPECT_THROW(analyze({disk.LastSector()}), SnapshotError);
 }
 
 // Any damage to the structures is told, or does not matter: never a crash, a hang, or a write by

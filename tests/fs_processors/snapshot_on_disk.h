@@ -13,6 +13,7 @@ class SnapshotOnDisk : public Fdisk::SnapshotVolume {
   }
 
   std::vector<uint64_t> without_digest;  // what TakeChangedBlocks answers
+  std::vector<uint64_t> to_deliver;      // sectors, the next one last
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override {
@@ -20,7 +21,12 @@ class SnapshotOnDisk : public Fdisk::SnapshotVolume {
   }
   void PrepareLayout(Common::Error&, uint32_t, uint64_t) override {}
   void SetLayout(Common::Error&, const Fdisk::BlockLayout&) override {}
-  void GetOrigin(Common::Error&, SimpleDisk*& volume, uint64_t&) override { volume = nullptr; }
+  void GetOrigin(Common::Error&, SimpleDisk*& volume, uint64_t& sector) override {
+    volume = to_deliver.empty() ? nullptr : this;
+    if (!volume) return;
+    sector = to_deliver.back();
+    to_deliver.pop_back();
+  }
   void TakeChangedBlocks(Common::Error&, std::vector<uint64_t>& references) override {
     references = without_digest;
   }
