@@ -70,7 +70,9 @@ const Identifier kAdministrators{5, 32, 544};
 const Identifier kEveryone{1, 0};
 
 void Append(Bytes& bytes, std::span<const uint8_t> more) {
-  bytes.insert(bytes.end(), more.begin(), more.end());
+  const size_t size = bytes.size();
+  bytes.resize(size + more.size());
+  std::ranges::copy(more, bytes.begin() + size);
 }
 template <typename T>
 void AppendNumber(Bytes& bytes, T number) {
