@@ -56,9 +56,8 @@ class ArchiveFolder {
 
 void ReadVolumes(benchmark::State& state) {
   winnt_dir folder(JoinPath(u"", platform::PathFromLinux(ArchiveFolder::Path().native())).value());
-  Common::Error error;
-  const auto archive =
-      CreateArchiveWriter(folder, u"arc.ext", nullptr, 0x7fffffffffffffff, false, error);
+  std::unique_ptr<rio_file> archive;
+  CreateArchiveWriter(folder, u"arc.ext", nullptr, 0x7fffffffffffffff, false, archive);
   std::vector<uint8_t> buffer(state.range(0));
   for (auto _ : state) {
     archive->rewind();

@@ -37,8 +37,8 @@ class ContainerFolder {
     std::ofstream(path_ / kName).write(reinterpret_cast<const char*>(empty.data()), empty.size());
 
     winnt_dir folder = Open();
-    Common::Error error;
-    const auto writer = backupmedia::OpenContainerWriter(folder, u"arc.ext", nullptr, true, error);
+    std::unique_ptr<rio_file> writer;
+    backupmedia::OpenContainerWriter(folder, u"arc.ext", nullptr, true, writer);
     const std::vector<uint8_t> data(piece, 1);
     const int64_t pieces = kSize / piece;
     for (int64_t i = 0; i < pieces; ++i) {
@@ -84,8 +84,8 @@ BENCHMARK(ReadWithPread)->Arg(kSize)->Arg(64 << 10)->Unit(benchmark::kMillisecon
 
 void ReadContainer(benchmark::State& state) {
   winnt_dir folder = ContainerFolder::Of(state.range(0)).Open();
-  Common::Error error;
-  const auto archive = CreateContainerArchive(folder, u"arc.ext", nullptr, true, error);
+  std::unique_ptr<ri_file> archive;
+  CreateContainerArchive(folder, u"arc.ext", nullptr, true, archive);
   std::vector<uint8_t> buffer(kReadSize);
   for (auto _ : state) {
     archive->rewind();

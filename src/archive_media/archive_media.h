@@ -1,9 +1,8 @@
 // Opening archives: one stream over the numbered volume files of an archive, or over its one
 // container file.
 //
-// A name may hold a path, absolute or from the given folder on. Nothing here throws. A factory
-// answers null and sets `error` when it fails, and clears `error` when it does not. The streams
-// keep folders of their own; the given one may go.
+// A name may hold a path, absolute or from the given folder on. Nothing here throws. After a
+// failure `archive` is null. The streams keep folders of their own; the given one may go.
 #pragma once
 
 #include <cstdint>
@@ -33,15 +32,15 @@ Common::Error OpenArchiveVolume(ri_dir& folder, std::u16string_view name, Archiv
 
 // Opens a container archive for reading. `exclusive` keeps writers of the file out; without it,
 // readers and one writer share the file.
-std::unique_ptr<ri_file> CreateContainerArchive(ri_dir& folder, std::u16string_view name,
-                                                std::unique_ptr<ArchiveCallback> callback,
-                                                bool exclusive, Common::Error& error);
+Common::Error CreateContainerArchive(ri_dir& folder, std::u16string_view name,
+                                     std::unique_ptr<ArchiveCallback> callback, bool exclusive,
+                                     std::unique_ptr<ri_file>& archive);
 
 // Opens an archive of volume files for reading at any position and for writing behind what it
 // holds. `name` names one of its volumes. No volume file grows beyond `volume_size_limit` bytes;
 // new data starts a new one, or, with `reopen_last_append`, goes on in the volumes that were added
 // last. What an interrupted change kept beside the volumes is taken up at once.
-std::unique_ptr<rio_file> CreateArchiveWriter(rio_dir& folder, std::u16string_view name,
-                                              std::unique_ptr<ArchiveCallback> callback,
-                                              int64_t volume_size_limit, bool reopen_last_append,
-                                              Common::Error& error);
+Common::Error CreateArchiveWriter(rio_dir& folder, std::u16string_view name,
+                                  std::unique_ptr<ArchiveCallback> callback,
+                                  int64_t volume_size_limit, bool reopen_last_append,
+                                  std::unique_ptr<rio_file>& archive);

@@ -1,7 +1,6 @@
-#include <new>
-
 #include "archive_media/archive_media.h"
 #include "archive_media/volume_header.h"
+#include "kernel/errors/borders.h"
 
 using backupmedia::VolumeHeader;
 
@@ -16,9 +15,7 @@ uint32_t KindOf(const VolumeHeader& header) {
 
 // A volume that somebody is writing has no end yet that could be judged.
 Common::Error CheckNoWriter(ri_file& file) {
-  file.lock_shared(0, kWriterLockLength, false);  // until the file is closed
-  Common::Error error = file.take_error();
-  return error.Code() == file_errors::kNotSupported.code ? Common::Error() : error;
+  return LockWhereSupported(file, 0, kWriterLockLength, false);  // until the file is closed
 }
 
 Common::Error FindStatus(ri_file& file, const VolumeHeader& header,
@@ -48,10 +45,7 @@ int64_t FindModifiedTime(ri_dir& folder, std::u16string_view name) {
   return entry->has_error() ? 0 : time;
 }
 
-}  // namespace
-
-Common::Error OpenArchiveVolume(ri_dir& folder, std::u16string_view name,
-                                ArchiveSummary& summary) try {
+Common::Error Describe(ri_dir& folder, std::u16string_view name, ArchiveSummary& summary) {
   const std::unique_ptr<ri_file> file(folder.open_file(name, true));
   if (!file) {
     Common::Error error = folder.take_error();
@@ -71,6 +65,10 @@ Common::Error OpenArchiveVolume(ri_dir& folder, std::u16string_view name,
              .status = status,
              .modified_time = FindModifiedTime(folder, name)};
   return {};
-} catch (const std::bad_alloc&) {
-  return Common::Error(Here(), file_errors::kNoMemory);
+}
+
+}  // namespace
+
+Common::Error OpenArchiveVolume(ri_dir& folder, std::u16string_view name, ArchiveSummary& summary) {
+  return AnswerErrors([&] { return Describe(folder, name, summary); });
 }

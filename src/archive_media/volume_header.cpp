@@ -3,9 +3,9 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <new>
 
 #include "kernel/bytes.h"
+#include "kernel/errors/borders.h"
 #include "kernel/random.h"
 
 namespace backupmedia {
@@ -26,11 +26,6 @@ Common::Error Corrupted(ErrorSiteId site) {
 Common::Error ReadBytes(ri_file& file, std::span<uint8_t> bytes) {
   ReadExact(file, bytes.data(), bytes.size());
   return file.take_error();
-}
-
-Common::Error ReadBytesAt(ri_file& file, uint64_t position, std::span<uint8_t> bytes) {
-  file.seek_set(position);
-  return ReadBytes(file, bytes);
 }
 
 uint32_t Checksum(VolumeHeader header) {
@@ -86,7 +81,7 @@ Common::Error ReadSizeTable(ri_file& file, uint64_t file_size, uint32_t count,
     return Corrupted(Here());
   }
   std::vector<uint8_t> bytes(length);
-  if (Common::Error error = ReadBytesAt(file, file_size - 4 - length, bytes)) return error;
+  if (Common::Error error = ReadAt(file, file_size - 4 - length, bytes)) return error;
   ByteReader reader(bytes);
   table.resize(count);
   for (VolumeEntry& entry : table) entry = {0, reader.Read<uint64_t>()};
@@ -97,7 +92,7 @@ Common::Error ReadSizeTable(ri_file& file, uint64_t file_size, uint32_t count,
 Common::Error ReadMirroredTable(ri_file& file, uint64_t file_size, const VolumeHeader& header,
                                 std::vector<VolumeEntry>& table) {
   std::array<uint8_t, 2> size_bytes;
-  if (Common::Error error = ReadBytesAt(file, file_size - 6, size_bytes)) return error;
+  if (Common::Error error = ReadAt(file, file_size - 6, size_bytes)) return error;
   std::ranges::reverse(size_bytes);
   const uint64_t size =
       std::min<uint64_t>(LoadLe<uint16_t>(size_bytes.data()), VolumeHeader::kSize);
@@ -107,7 +102,7 @@ Common::Error ReadMirroredTable(ri_file& file, uint64_t file_size, const VolumeH
 
   std::array<uint8_t, VolumeHeader::kSize> mirrored{};
   const auto used = std::span(mirrored).first(size);
-  if (Common::Error error = ReadBytesAt(file, file_size - size, used)) return error;
+  if (Common::Error error = ReadAt(file, file_size - size, used)) return error;
   std::ranges::reverse(used);
   const VolumeHeader copy = ParseVolumeHeader(mirrored);
   if (Common::Error error = CheckVolumeHeader(copy)) return error;
@@ -117,9 +112,27 @@ Common::Error ReadMirroredTable(ri_file& file, uint64_t file_size, const VolumeH
   }
 
   std::vector<uint8_t> bytes(length);
-  if (Common::Error error = ReadBytesAt(file, file_size - size - length, bytes)) return error;
+  if (Common::Error error = ReadAt(file, file_size - size - length, bytes)) return error;
   table = ParseVolumeTable(bytes);
   return {};
+}
+
+Common::Error ReadTable(ri_file& file, const VolumeHeader& header,
+                        std::vector<VolumeEntry>& table) {
+  const uint64_t file_size = file.size();
+  if (Common::Error error = file.take_error()) return error;
+  if (file_size < kOldHeaderSize) return Common::Error(Here(), file_errors::kEndOfFile);
+
+  std::array<uint8_t, 4> magic;
+  if (Common::Error error = ReadAt(file, file_size - 4, magic)) return error;
+  if (LoadLe<uint32_t>(magic.data()) == kSizeTableMagic) {
+    return ReadSizeTable(file, file_size, header.number, table);
+  }
+  std::ranges::reverse(magic);
+  if (LoadLe<uint32_t>(magic.data()) == VolumeHeader::kMagic) {
+    return ReadMirroredTable(file, file_size, header, table);
+  }
+  return Common::Error(Here(), file_errors::kNotLastVolume);
 }
 
 }  // namespace
@@ -186,11 +199,7 @@ Common::Error LoadVolumeHeader(ri_file& file, VolumeHeader& header) {
   Common::Error error = ReadHeader(file, header);
   if (error.Code() != file_errors::kLockFailed.code) return error;
 
-  file.lock_shared(0, kHeaderLockLength, true);
-  if (Common::Error lock_error = file.take_error();
-      lock_error && lock_error.Code() != file_errors::kNotSupported.code) {
-    return lock_error;
-  }
+  if (Common::Error refusal = LockWhereSupported(file, 0, kHeaderLockLength, true)) return refusal;
   file.rewind();
   error = ReadHeader(file, header);
   file.unlock(0, kHeaderLockLength);
@@ -199,25 +208,9 @@ Common::Error LoadVolumeHeader(ri_file& file, VolumeHeader& header) {
 }
 
 Common::Error ReadEndOfVolume(ri_file& file, const VolumeHeader& header,
-                              std::vector<VolumeEntry>& table) try {
+                              std::vector<VolumeEntry>& table) {
   table.clear();
-  const uint64_t file_size = file.size();
-  if (Common::Error error = file.take_error()) return error;
-  if (file_size < kOldHeaderSize) return Common::Error(Here(), file_errors::kEndOfFile);
-
-  std::array<uint8_t, 4> magic;
-  if (Common::Error error = ReadBytesAt(file, file_size - 4, magic)) return error;
-  if (LoadLe<uint32_t>(magic.data()) == kSizeTableMagic) {
-    return ReadSizeTable(file, file_size, header.number, table);
-  }
-  std::ranges::reverse(magic);
-  if (LoadLe<uint32_t>(magic.data()) == VolumeHeader::kMagic) {
-    return ReadMirroredTable(file, file_size, header, table);
-  }
-  return Common::Error(Here(), file_errors::kNotLastVolume);
-} catch (const std::bad_alloc&) {
-  table.clear();
-  return Common::Error(Here(), file_errors::kNoMemory);
+  return AnswerErrors([&] { return ReadTable(file, header, table); });
 }
 
 std::vector<uint8_t> EndOfVolumeBytes(const VolumeHeader& header,

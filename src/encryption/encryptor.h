@@ -2,8 +2,12 @@
 //
 // Data is written in segments: OpenSegmentRequest opens one and tells how many bytes it puts in
 // front of the data, CloseSegmentRequest fills up its last cipher block. A segment opened elsewhere
-// than where the last data ended drops what that segment still held, which is how a writer goes on
-// after an error. Data of a segment that was not closed is lost with the encryptor.
+// than where the last data ended drops what that segment still held. A failed write ends the
+// segment: the writer goes on by opening another one. Data of a segment that was not closed is lost
+// with the encryptor.
+//
+// Beside those two, it answers DataClassRequest and OutputBufferRequest; the stream below gets all
+// others.
 #pragma once
 
 #include <memory>

@@ -41,3 +41,10 @@ class file_object {
  private:
   Common::Error error_;
 };
+
+// Gives a wrapper the error of the object below, which is usable again then. The wrapper's own
+// comes first.
+inline void TakeErrorFrom(file_object& stream, file_object& wrapper) {
+  Common::Error error = stream.take_error();
+  if (error && !wrapper.has_error()) wrapper.set_error(std::move(error));
+}

@@ -40,3 +40,15 @@ void WriteExact(o_file& file, const void* buffer, uint64_t count) {
     file.set_error(Common::Error(Here(), file_errors::kDiskFull));
   }
 }
+
+Common::Error ReadAt(ri_file& file, uint64_t position, std::span<uint8_t> bytes) {
+  file.seek_set(position);
+  ReadExact(file, bytes.data(), bytes.size());
+  return file.take_error();
+}
+
+Common::Error LockWhereSupported(ri_file& file, uint64_t offset, uint64_t length, bool wait) {
+  file.lock_shared(offset, length, wait);
+  Common::Error error = file.take_error();
+  return error.Code() == file_errors::kNotSupported.code ? Common::Error() : error;
+}

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "file_access/file_object.h"
 
@@ -67,3 +68,9 @@ class rio_file : public virtual ri_file, public virtual ro_file {};
 // short transfer. The stream's own error stays in place.
 void ReadExact(i_file& file, void* buffer, uint64_t count);
 void WriteExact(o_file& file, const void* buffer, uint64_t count);
+
+// ri_file::lock_shared, with the outcome as the answer. File systems without locks answer none.
+Common::Error LockWhereSupported(ri_file& file, uint64_t offset, uint64_t length, bool wait);
+
+// ReadExact from a position on, with the outcome as the answer; the stream is usable again.
+Common::Error ReadAt(ri_file& file, uint64_t position, std::span<uint8_t> bytes);

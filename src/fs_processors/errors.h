@@ -8,12 +8,11 @@
 #pragma once
 
 #include <cstdint>
-#include <new>
-#include <stdexcept>
 #include <string_view>
 #include <utility>
 
 #include "fs_formats/file_system_kind.h"
+#include "kernel/errors/borders.h"
 #include "kernel/errors/internal_error.h"
 
 namespace resizer {
@@ -98,26 +97,13 @@ Common::Error MakeResizerStatus(uint32_t number);
 // the processors and of the image engine run inside this or inside CatchErrors.
 template <typename Action>
 auto ConvertExceptions(Action&& action) -> decltype(action()) {
-  try {
-    return action();
-  } catch (const std::bad_alloc&) {
-    throw NotEnoughMemory(Here());
-  } catch (const std::length_error&) {
-    throw NotEnoughMemory(Here());
-  }
+  return ThrowNoMemoryAs<NotEnoughMemory>(std::forward<Action>(action));
 }
 
 // The same, with the error as the result. Worker threads run inside it.
 template <typename Action>
 Common::Error CatchErrors(Action&& action) noexcept {
-  try {
-    ConvertExceptions(std::forward<Action>(action));
-    return {};
-  } catch (const Common::Error& error) {
-    return error;
-  } catch (...) {
-    return Common::Error(Here(), kInternalError, "Internal error: unexpected exception");
-  }
+  return AnswerErrors(std::forward<Action>(action), resizer_errors::kNoMemory);
 }
 
 }  // namespace resizer

@@ -25,12 +25,13 @@ std::unique_ptr<BackupImageMounter> OpenImage(const MountContext& context) {
   const std::u16string& name = LastArchiveName(context);
   ArchiveFile file = FindArchiveFile(context, name);
   const std::unique_ptr<rio_dir> folder = OpenArchiveFolder(context, std::move(file.folder));
-  Common::Error error;
-  std::unique_ptr<rio_file> archive =
-      CreateArchiveWriter(*folder, file.name, MakeArchiveCallback(*folder, context),
-                          /*volume_size_limit=*/std::numeric_limits<int64_t>::max(),
-                          /*reopen_last_append=*/false, error);
-  if (error) ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+  std::unique_ptr<rio_file> archive;
+  if (Common::Error error =
+          CreateArchiveWriter(*folder, file.name, MakeArchiveCallback(*folder, context),
+                              /*volume_size_limit=*/std::numeric_limits<int64_t>::max(),
+                              /*reopen_last_append=*/false, archive)) {
+    ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+  }
 
   std::unique_ptr<BackupImageMounter> image;
   ThrowIfFailed(Here(), CreateBackupImageMounter(std::move(archive), image));

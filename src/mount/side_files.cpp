@@ -14,11 +14,12 @@ namespace {
 std::unique_ptr<BackupImageReader> OpenImage(const MountContext& context) {
   const std::u16string& name = LastArchiveName(context);
   const ArchiveFile file = FindArchiveFile(context, name);
-  Common::Error error;
-  std::unique_ptr<ri_file> archive =
-      CreateContainerArchive(*file.folder, file.name, MakeArchiveCallback(*file.folder, context),
-                             /*exclusive=*/true, error);
-  if (error) ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+  std::unique_ptr<ri_file> archive;
+  if (Common::Error error = CreateContainerArchive(*file.folder, file.name,
+                                                   MakeArchiveCallback(*file.folder, context),
+                                                   /*exclusive=*/true, archive)) {
+    ThrowAboutPath(Here(), kCannotOpenArchive, name, std::move(error));
+  }
 
   std::unique_ptr<BackupImageReader> image;
   ThrowIfFailed(Here(), CreateBackupImageReader(std::move(archive), image));

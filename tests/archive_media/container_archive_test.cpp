@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "archive_media/archive_media.h"
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "tests/fixtures/container_image.h"
 #include "tests/fixtures/memory_dir.h"
 
@@ -61,7 +61,9 @@ class ContainerArchive : public testing::Test {
   std::unique_ptr<ri_file> Open(std::function<void(ArchiveCallback::Request&)> answer = {}) {
     std::unique_ptr<Owner> owner;
     if (answer) owner = std::make_unique<Owner>(std::move(answer));
-    return CreateContainerArchive(folder, u"b\\arc.ext", std::move(owner), exclusive, error);
+    std::unique_ptr<ri_file> archive;
+    error = CreateContainerArchive(folder, u"b\\arc.ext", std::move(owner), exclusive, archive);
+    return archive;
   }
 
   Bytes& file() { return folder.Bytes(u"b\\arc.ext"); }
@@ -150,10 +152,11 @@ TEST_F(ContainerArchive, RefusesOtherFiles) {
     EXPECT_FALSE(Open());
     EXPECT_EQ(error.Code(), file_errors::kFileCorrupted.code);
   }
-  EXPECT_FALSE(CreateContainerArchive(folder, u"", nullptr, true, error));
-  EXPECT_EQ(error.Code(), file_errors::kInvalidUsage.code);
-  EXPECT_FALSE(CreateContainerArchive(folder, u"missing", nullptr, true, error));
-  EXPECT_EQ(error.Code(), file_errors::kNotFound.code);
+  std::unique_ptr<ri_file> archive;
+  EXPECT_EQ(CreateContainerArchive(folder, u"", nullptr, true, archive).Code(),
+            file_errors::kInvalidUsage.code);
+  EXPECT_EQ(CreateContainerArchive(folder, u"missing", nullptr, true, archive).Code(),
+            file_errors::kNotFound.code);
 }
 
 TEST_F(ContainerArchive, OwnerDecidesAfterAFailure) {

@@ -34,9 +34,9 @@ class ContainerWriterTest : public testing::Test {
   ContainerWriterTest() { folder.Put(kName, fixtures::ContainerImage({}, {}, 3)); }
 
   std::unique_ptr<rio_file> OpenWriter(std::unique_ptr<ArchiveCallback> callback = nullptr) {
-    Common::Error error;
-    auto writer = OpenContainerWriter(folder, kName, std::move(callback), exclusive, error);
-    EXPECT_FALSE(error) << std::hex << error.Code();
+    std::unique_ptr<rio_file> writer;
+    EXPECT_EQ(OpenContainerWriter(folder, kName, std::move(callback), exclusive, writer).Code(),
+              0u);
     return writer;
   }
 
@@ -45,9 +45,10 @@ class ContainerWriterTest : public testing::Test {
   static Bytes Stored(Bytes file) {
     MemoryDir copy;
     copy.Put(kName, std::move(file));
-    Common::Error error;
-    const auto reader = CreateContainerArchive(copy, kName, nullptr, true, error);
-    if (!reader) throw error;
+    std::unique_ptr<ri_file> reader;
+    if (Common::Error error = CreateContainerArchive(copy, kName, nullptr, true, reader)) {
+      throw error;
+    }
     return ReadAll(*reader);
   }
 
@@ -255,9 +256,8 @@ TEST_F(ContainerWriterTest, ReadersKeepTheirState) {
   for (int i = 0; i < 20; ++i) Change(*writer, expected, random, 30'000);
   writer->flush();
 
-  Common::Error error;
-  const auto reader = CreateContainerArchive(folder, kName, nullptr, exclusive, error);
-  ASSERT_TRUE(reader);
+  std::unique_ptr<ri_file> reader;
+  ASSERT_FALSE(CreateContainerArchive(folder, kName, nullptr, exclusive, reader));
   const Bytes old = expected;
   for (int i = 0; i < 100; ++i) {
     Change(*writer, expected, random, 30'000);
@@ -267,8 +267,24 @@ TEST_F(ContainerWriterTest, ReadersKeepTheirState) {
   EXPECT_EQ(ReadAll(*reader), old);
   EXPECT_EQ(Stored(), expected);
 
-  EXPECT_FALSE(OpenContainerWriter(folder, kName, nullptr, false, error));
-  EXPECT_EQ(error.Code(), file_errors::kLockFailed.code);
+  std::unique_ptr<rio_file> second;
+  EXPECT_EQ(OpenContainerWriter(folder, kName, nullptr, false, second).Code(),
+            file_errors::kLockFailed.code);
+}
+
+// A writer would give the blocks that an exclusive reader knows to other data.
+TEST_F(ContainerWriterTest, ExclusiveReadersAndWritersKeepEachOtherOut) {
+  constexpr uint32_t kLocked = file_errors::kLockFailed.code;
+  std::unique_ptr<ri_file> readers[2];
+  std::unique_ptr<rio_file> writer;
+  for (auto& reader : readers) {
+    EXPECT_FALSE(CreateContainerArchive(folder, kName, nullptr, true, reader));
+  }
+  EXPECT_EQ(OpenContainerWriter(folder, kName, nullptr, false, writer).Code(), kLocked);
+
+  for (auto& reader : readers) reader.reset();
+  EXPECT_FALSE(OpenContainerWriter(folder, kName, nullptr, false, writer));
+  EXPECT_EQ(CreateContainerArchive(folder, kName, nullptr, true, readers[0]).Code(), kLocked);
 }
 
 TEST_F(ContainerWriterTest, SequenceNumbersBeginAnew) {

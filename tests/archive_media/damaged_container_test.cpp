@@ -20,8 +20,8 @@ using Bytes = std::vector<uint8_t>;
 Bytes ScatteredContainer() {
   MemoryDir folder;
   folder.Put(u"arc.ext", fixtures::ContainerImage({}, {}, 3));
-  Common::Error error;
-  const auto writer = OpenContainerWriter(folder, u"arc.ext", nullptr, true, error);
+  std::unique_ptr<rio_file> writer;
+  OpenContainerWriter(folder, u"arc.ext", nullptr, true, writer);
   for (uint64_t i = 0; i < 400; ++i) {
     writer->seek_set((i * 7919 % 600) * 1024);
     WriteExact(*writer, &i, sizeof(i));
@@ -37,9 +37,8 @@ Bytes ReadArchive(Bytes file) {
   folder.Put(u"arc.ext", std::move(file));
   ArchiveSummary summary;
   OpenArchiveVolume(folder, u"arc.ext", summary);
-  Common::Error error;
-  const auto archive = CreateContainerArchive(folder, u"arc.ext", nullptr, true, error);
-  if (!archive) return {};
+  std::unique_ptr<ri_file> archive;
+  if (CreateContainerArchive(folder, u"arc.ext", nullptr, true, archive)) return {};
   Bytes data(archive->size());
   ReadExact(*archive, data.data(), data.size());
   return archive->has_error() ? Bytes() : data;

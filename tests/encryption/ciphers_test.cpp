@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "encryption/ciphers/gost_cipher.h"
+#include "encryption/ciphers/gost_hash.h"
+#include "encryption/ciphers/md5_crypt.h"
 #include "encryption/crypt_engine.h"
-#include "encryption/gost_cipher.h"
-#include "encryption/gost_hash.h"
-#include "encryption/md5_crypt.h"
 #include "tests/encryption/tools.h"
 
 namespace {

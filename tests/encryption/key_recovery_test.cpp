@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "encryption/create_protection.h"
-#include "encryption/protection_header.h"
+#include "encryption/keys/protection_header.h"
 #include "tests/encryption/tools.h"
 
 namespace {

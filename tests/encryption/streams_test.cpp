@@ -4,10 +4,11 @@
 #include <map>
 #include <random>
 
+#include "archive_media/archive_requests.h"
 #include "encryption/block_access.h"
 #include "encryption/decryptor.h"
 #include "encryption/encryptor.h"
-#include "file_access/control_requests.h"
+#include "encryption/segment_requests.h"
 #include "tests/encryption/tools.h"
 #include "tests/fixtures/memory_file.h"
 
@@ -333,6 +334,23 @@ TEST_F(FileEncryptorTest, ReportsAFullDiskWhereverItHappens) {
     EXPECT_EQ(encryptor_->take_error().Code(),
               budget < 13 + 16 + 5920 ? file_errors::kDiskFull.code : 0u)
         << budget;
+  }
+}
+
+// What would follow could not be deciphered: the stream lacks a part, and the chain has gone on.
+TEST_F(FileEncryptorTest, WritesNothingMoreIntoASegmentThatLostData) {
+  for (const uint64_t count : {20, 100, 40'000}) {
+    SetUp();
+    Open(0);
+    file_.disk().budget = 0;
+    Write(count);
+    EXPECT_EQ(encryptor_->take_error().Code(), file_errors::kDiskFull.code);
+    file_.disk().budget = ~uint64_t{0};
+    EXPECT_EQ(Write(100), 0u);
+    EXPECT_EQ(encryptor_->take_error().Code(), file_errors::kInvalidUsage.code);
+    EXPECT_EQ(Open(0), 16u);
+    EXPECT_EQ(Write(100), 100u);
+    EXPECT_FALSE(encryptor_->has_error());
   }
 }
 

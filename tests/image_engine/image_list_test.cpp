@@ -4,8 +4,8 @@
 
 #include <numeric>
 
+#include "archive_media/archive_requests.h"
 #include "encryption/create_protection.h"
-#include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/list/image_list_reader.h"
 #include "image_engine/list/image_list_writer.h"

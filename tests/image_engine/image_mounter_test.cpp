@@ -141,11 +141,12 @@ Files MakeArchive(bool encrypted) {
 std::unique_ptr<rio_file> OpenArchive(rio_dir& folder, bool reopen_last_append = false) {
   const std::unique_ptr<i_dir::iterator> first(folder.begin());
   while (first->name().find(u'$') != first->name().npos) first->next();
-  Common::Error error;
-  auto archive =
-      CreateArchiveWriter(folder, first->name(), nullptr, std::numeric_limits<int64_t>::max(),
-                          reopen_last_append, error);
-  if (error) throw error;
+  std::unique_ptr<rio_file> archive;
+  if (Common::Error error =
+          CreateArchiveWriter(folder, first->name(), nullptr, std::numeric_limits<int64_t>::max(),
+                              reopen_last_append, archive)) {
+    throw error;
+  }
   return archive;
 }
 

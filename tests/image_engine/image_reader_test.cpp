@@ -5,8 +5,8 @@
 #include <random>
 #include <thread>
 
+#include "archive_media/archive_requests.h"
 #include "encryption/create_protection.h"
-#include "file_access/control_requests.h"
 #include "file_access/windows/file_times.h"
 #include "fs_processors/errors.h"
 #include "image_engine/image_interfaces.h"

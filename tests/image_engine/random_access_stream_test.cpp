@@ -6,7 +6,7 @@
 #include <functional>
 #include <random>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/memory_file.h"

@@ -5,7 +5,7 @@
 
 #include <random>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
 #include "tests/fixtures/memory_file.h"
 #include "tests/fixtures/stored_partition.h"

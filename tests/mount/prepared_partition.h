@@ -32,21 +32,23 @@ inline std::unique_ptr<ri_file> Open(const std::string& archive_folder,
                                      const std::string& mount_folder, const std::string& name) {
   std::unique_ptr<rio_dir> folder = OpenFolder(archive_folder);
   const std::u16string first = platform::NameFromLinux(name);
+  constexpr const char* kNoOpening = "the archive does not open";
   ArchiveSummary summary;
   Check(OpenArchiveVolume(*folder, first, summary), "this is no archive");
-  Common::Error error;
-  std::unique_ptr<ri_file> archive;
   if (summary.status == ArchiveSummary::Status::kContainer) {
-    archive = CreateContainerArchive(*folder, first, nullptr, /*exclusive=*/true, error);
-  } else {
-    dir_list folders;
-    folders.push_back(OpenFolder(mount_folder));
-    folders.push_back(std::move(folder));
-    list_union_dir all(std::make_shared<const dir_list>(std::move(folders)));
-    archive = CreateArchiveWriter(all, first, nullptr, std::numeric_limits<int64_t>::max(),
-                                  /*reopen_last_append=*/false, error);
+    std::unique_ptr<ri_file> archive;
+    Check(CreateContainerArchive(*folder, first, nullptr, /*exclusive=*/true, archive), kNoOpening);
+    return archive;
   }
-  Check(error, "the archive does not open");
+
+  dir_list folders;
+  folders.push_back(OpenFolder(mount_folder));
+  folders.push_back(std::move(folder));
+  list_union_dir all(std::make_shared<const dir_list>(std::move(folders)));
+  std::unique_ptr<rio_file> archive;
+  Check(CreateArchiveWriter(all, first, nullptr, std::numeric_limits<int64_t>::max(),
+                            /*reopen_last_append=*/false, archive),
+        kNoOpening);
   return archive;
 }
 

@@ -9,11 +9,11 @@
 #include <span>
 #include <vector>
 
+#include "archive_media/archive_requests.h"
 #include "archive_media/container/block_map.h"
 #include "archive_media/container/container_file.h"
-#include "archive_media/record_failure.h"
-#include "file_access/control_requests.h"
 #include "file_access/streams.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -27,6 +27,8 @@ class ContainerArchive : public virtual ri_file {
   uint64_t seek_cur(int64_t delta) override { return seek_set(position_ + delta); }
   uint64_t seek_end(int64_t delta) override { return seek_set(size_ + delta); }
   uint64_t size() override { return size_; }
+
+  // Answers AllocatedRangesRequest, CommittedSizeRequest and MarkCommittedSizeRequest.
   void control(control_request& request) override;
 
  protected:
@@ -36,7 +38,7 @@ class ContainerArchive : public virtual ri_file {
 
   template <typename Steps>
   void Run(const Steps& steps) {
-    RecordFailure(*this, steps);
+    RecordErrors(*this, steps);
   }
 
   const std::unique_ptr<ContainerFile> file_;

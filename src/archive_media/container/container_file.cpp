@@ -82,7 +82,14 @@ uint64_t ContainerFile::PositionOf(uint64_t block, uint64_t offset) const {
 std::unique_ptr<ri_file> ContainerFile::OpenFile() {
   std::unique_ptr<ri_file> file(folder_->open_file(name_, !exclusive_));
   if (!file) throw FileFailure(folder_->take_error());
-  if (!exclusive_) file->lock_shared(kReaderLock, 1, false);
+  if (exclusive_) {
+    // The system lets a reader in beside a writer who shares the file.
+    if (Common::Error error = LockWhereSupported(*file, kWriterLock, 1, false)) {
+      throw FileFailure(std::move(error));
+    }
+  } else {
+    file->lock_shared(kReaderLock, 1, false);
+  }
   ThrowFileError(*file);
   return file;
 }

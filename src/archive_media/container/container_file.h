@@ -21,7 +21,7 @@ namespace backupmedia {
 class ContainerFile : public BlockMap::Source {
  public:
   // `name` is an entry of `folder`. `callback` may be null. With `exclusive` nobody may write the
-  // file meanwhile, and no locks are taken.
+  // file meanwhile, so the header is read without a lock.
   ContainerFile(std::unique_ptr<ri_dir> folder, std::u16string name,
                 std::unique_ptr<ArchiveCallback> callback, bool exclusive);
 
@@ -48,7 +48,8 @@ class ContainerFile : public BlockMap::Source {
     bool in_first_copy;
   };
 
-  // Byte 511 is locked by everybody who reads, byte 510 by the one who writes.
+  // Byte 511 is locked by everybody who shares the file for reading, byte 510 by the one who writes
+  // or who lets nobody write.
   static constexpr uint64_t kReaderLock = 511;
   static constexpr uint64_t kWriterLock = 510;
 

@@ -182,11 +182,11 @@ void ContainerWriter::Commit() {
   if (reset) allocator_.Reset(block);
 }
 
-std::unique_ptr<rio_file> OpenContainerWriter(rio_dir& folder, std::u16string_view name,
-                                              std::unique_ptr<ArchiveCallback> callback,
-                                              bool exclusive, Common::Error& error) {
-  std::unique_ptr<rio_file> archive;
-  error = CatchFailure([&] {
+Common::Error OpenContainerWriter(rio_dir& folder, std::u16string_view name,
+                                  std::unique_ptr<ArchiveCallback> callback, bool exclusive,
+                                  std::unique_ptr<rio_file>& archive) {
+  archive.reset();
+  return AnswerErrors([&] {
     std::unique_ptr<rio_dir> parent(folder.open_parent(name));
     if (!parent) throw folder.take_error();
     auto file = std::make_unique<WritableContainerFile>(std::move(parent), std::u16string(name),
@@ -194,7 +194,6 @@ std::unique_ptr<rio_file> OpenContainerWriter(rio_dir& folder, std::u16string_vi
     std::vector<uint8_t> header_block = file->Open();
     archive = std::make_unique<ContainerWriter>(std::move(file), header_block);
   });
-  return archive;
 }
 
 }  // namespace backupmedia

@@ -26,6 +26,8 @@ class ContainerWriter : public ContainerArchive, public rio_file {
   void write(const void* buffer, uint64_t count, uint64_t& done) override;
   void flush() override;
   void set_size(uint64_t size) override;
+
+  // Also answers DiscardRangeRequest.
   void control(control_request& request) override;
 
  private:
@@ -53,9 +55,9 @@ class ContainerWriter : public ContainerArchive, public rio_file {
 };
 
 // Opens an existing container archive for reading and writing. With `exclusive` nobody else may
-// have the file open. Null and `error` when that fails.
-std::unique_ptr<rio_file> OpenContainerWriter(rio_dir& folder, std::u16string_view name,
-                                              std::unique_ptr<ArchiveCallback> callback,
-                                              bool exclusive, Common::Error& error);
+// have the file open. After a failure `archive` is null.
+Common::Error OpenContainerWriter(rio_dir& folder, std::u16string_view name,
+                                  std::unique_ptr<ArchiveCallback> callback, bool exclusive,
+                                  std::unique_ptr<rio_file>& archive);
 
 }  // namespace backupmedia

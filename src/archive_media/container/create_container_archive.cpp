@@ -21,11 +21,9 @@ std::unique_ptr<ri_file> Open(ri_dir& folder, std::u16string_view name,
 
 }  // namespace
 
-std::unique_ptr<ri_file> CreateContainerArchive(ri_dir& folder, std::u16string_view name,
-                                                std::unique_ptr<ArchiveCallback> callback,
-                                                bool exclusive, Common::Error& error) {
-  std::unique_ptr<ri_file> archive;
-  error = backupmedia::CatchFailure(
-      [&] { archive = Open(folder, name, std::move(callback), exclusive); });
-  return archive;
+Common::Error CreateContainerArchive(ri_dir& folder, std::u16string_view name,
+                                     std::unique_ptr<ArchiveCallback> callback, bool exclusive,
+                                     std::unique_ptr<ri_file>& archive) {
+  archive.reset();
+  return AnswerErrors([&] { archive = Open(folder, name, std::move(callback), exclusive); });
 }

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "archive_media/archive_callback.h"
+#include "archive_media/archive_requests.h"
 #include "archive_media/multi_file/archive_state.h"
-#include "archive_media/record_failure.h"
-#include "file_access/control_requests.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -29,12 +29,14 @@ class MultiFileArchiveReader : public virtual ri_file {
   uint64_t seek_end(int64_t delta) override;
   uint64_t size() override { return volumes_.total(); }
 
+  // Answers PreloadRequest, ArchiveTimeRequest, VolumeCountRequest, VolumeInfoRequest,
+  // OpenVolumesRequest and DismountRequest.
   void control(control_request& request) override;
 
  protected:
   template <typename Steps>
   void Run(const Steps& steps) {
-    RecordFailure(*this, steps);
+    RecordErrors(*this, steps);
   }
 
   VolumeFile& OpenVolume(uint32_t index);

@@ -7,12 +7,12 @@
 using backupmedia::ArchiveState;
 using backupmedia::MultiFileArchiveRandomAccess;
 
-std::unique_ptr<rio_file> CreateArchiveWriter(rio_dir& folder, std::u16string_view name,
-                                              std::unique_ptr<ArchiveCallback> callback,
-                                              int64_t volume_size_limit, bool reopen_last_append,
-                                              Common::Error& error) {
-  std::unique_ptr<MultiFileArchiveRandomAccess> archive;
-  error = backupmedia::CatchFailure([&] {
+Common::Error CreateArchiveWriter(rio_dir& folder, std::u16string_view name,
+                                  std::unique_ptr<ArchiveCallback> callback,
+                                  int64_t volume_size_limit, bool reopen_last_append,
+                                  std::unique_ptr<rio_file>& archive) {
+  archive.reset();
+  return AnswerErrors([&] {
     std::unique_ptr<rio_dir> root(folder.open_dir(u"."));
     if (!root) throw folder.take_error();
 
@@ -24,5 +24,4 @@ std::unique_ptr<rio_file> CreateArchiveWriter(rio_dir& folder, std::u16string_vi
     if (reopen_last_append) opened->ReopenLastAppend();
     archive = std::move(opened);
   });
-  return archive;
 }

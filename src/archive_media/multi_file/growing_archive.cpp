@@ -135,13 +135,11 @@ bool MultiFileArchiveRandomAccess::WriteEnd(rio_file& file, uint64_t end,
 // The last one first, and none before one that stays: unfinished volumes do no harm, but a gap
 // among them keeps the archive from being opened.
 void MultiFileArchiveRandomAccess::DeleteMadeVolumes() {
-  try {
+  AnswerErrors([this] {
     for (uint32_t index = volumes_.count(); index-- > first_made_;) {
-      place_.Delete(index + 1, Wanted(index), VolumePlace::Reach::kNewFiles);
+      DeleteVolume(place_, index + 1, Wanted(index), Reach::kNewFiles);
     }
-  } catch (const std::exception&) {
-  } catch (const Common::Error&) {
-  }
+  });
 }
 
 }  // namespace backupmedia

@@ -1,24 +1,24 @@
 #include "archive_media/multi_file/new_file.h"
 
+#include "kernel/errors/borders.h"
+
 namespace backupmedia {
 
 NewFile::NewFile(VolumePlace& place, uint64_t archive_id, uint32_t temporary_name)
     : place_(place),
       archive_id_(archive_id),
       temporary_name_(place.names().GenerateName(temporary_name)) {
-  place.MakeRoom(temporary_name, {archive_id, {}, {}});
-  file_.reset(place.folder().create_file(temporary_name_, false, nullptr));
-  if (!file_) throw place.folder().take_error();
+  MakeRoomForTemporary(place, temporary_name, archive_id);
+  file_.reset(place.new_files().create_file(temporary_name_, false, nullptr));
+  if (!file_) throw place.new_files().take_error();
 }
 
 NewFile::~NewFile() {
   if (named_) return;
   file_.reset();
-  try {
-    place_.folder().delete_file(temporary_name_);
-    place_.folder().take_error();
-  } catch (const std::bad_alloc&) {  // the next new file replaces it
-  }
+  // The next new file replaces one that stays.
+  AnswerErrors([this] { place_.new_files().delete_file(temporary_name_); });
+  place_.new_files().take_error();
 }
 
 void NewFile::Write(std::span<const uint8_t> bytes) {
@@ -31,10 +31,10 @@ void NewFile::Rewind() { file_->rewind(); }
 void NewFile::Finish(uint32_t name) {
   file_->flush();
   if (const Common::Error error = file_->take_error()) throw error;
-  place_.MakeRoom(name, {archive_id_, name, {}});
+  MakeRoom(place_, name, archive_id_);
   file_.reset();
-  place_.folder().move(temporary_name_, place_.names().GenerateName(name));
-  if (const Common::Error error = place_.folder().take_error()) throw error;
+  place_.new_files().move(temporary_name_, place_.names().GenerateName(name));
+  if (const Common::Error error = place_.new_files().take_error()) throw error;
   named_ = true;
 }
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "archive_media/multi_file/volume_place.h"
+#include "archive_media/multi_file/making_room.h"
 
 namespace backupmedia {
 

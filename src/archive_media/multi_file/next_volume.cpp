@@ -45,7 +45,7 @@ VolumeHeader MakeNextHeader(uint64_t archive_id, const VolumeLayout& volumes) {
 void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header) {
   uint32_t end = header.number + 1;
   while (place.OpenNamed(end, {header.archive_id, end, {}})) ++end;
-  while (--end > header.number) place.MakeRoom(end, {header.archive_id, end, {}});
+  while (--end > header.number) MakeRoom(place, end, header.archive_id);
 }
 
 std::vector<uint8_t> VolumeStart(const VolumeHeader& header) {

@@ -92,8 +92,8 @@ uint64_t MultiFileArchiveRandomAccess::WritePart(const uint8_t* bytes, uint64_t 
 }
 
 void MultiFileArchiveRandomAccess::CheckFreeSpace(uint64_t count) {
-  const i_dir::space space = place_.folder().free_space();
-  const bool is_known = !place_.folder().take_error();
+  const i_dir::space space = place_.new_files().free_space();
+  const bool is_known = !place_.new_files().take_error();
   if (is_known &&
       (space.available < VolumeHeader::kSize || space.available - VolumeHeader::kSize < count)) {
     throw Common::Error(Here(), file_errors::kDiskFull);

@@ -25,6 +25,9 @@ class MultiFileArchiveRandomAccess : public rio_file, public MultiFileArchiveRea
   void write(const void* buffer, uint64_t count, uint64_t& done) override;
   void flush() override;
   void set_size(uint64_t size) override;
+
+  // Also answers PreserveRequest, ReservedDataRequest, CommitRequest, DeleteVolumesRequest,
+  // DeleteReservedDataRequest and VolumeAlignmentRequest.
   void control(control_request& request) override;
 
  private:

@@ -1,4 +1,5 @@
 // How the image engine steers an archive that grows.
+#include "archive_media/multi_file/making_room.h"
 #include "archive_media/multi_file/random_access_archive.h"
 
 namespace backupmedia {
@@ -61,7 +62,7 @@ void MultiFileArchiveRandomAccess::DeleteVolumes(const DeleteVolumesRequest& req
     open_.erase(index);
     for (const uint32_t name : {index + 1, ArchiveNameGenerator::kBaseName}) {
       try {
-        place_.Delete(name, Wanted(index), VolumePlace::Reach::kEverywhere);
+        DeleteVolume(place_, name, Wanted(index), Reach::kEverywhere);
       } catch (const Common::Error&) {  // the volume only takes space
       }
     }

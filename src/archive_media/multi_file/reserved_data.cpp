@@ -134,8 +134,8 @@ void WriteReservedData(VolumePlace& place, uint64_t archive_id, std::span<const 
 
 void DeleteReservedData(VolumePlace& place, uint64_t archive_id) {
   for (const uint32_t name : kNames) {
-    place.Delete(name, {archive_id, ArchiveNameGenerator::kReservedData, {}},
-                 VolumePlace::Reach::kNewFiles);
+    DeleteVolume(place, name, {archive_id, ArchiveNameGenerator::kReservedData, {}},
+                 Reach::kNewFiles);
   }
 }
 

@@ -1,43 +1,20 @@
 // Where an archive's files lie: a folder, and the names that they have in it.
 //
-// A name never decides alone. A file is taken for a volume, replaced or deleted only when its
-// header says that it is the one that is meant. A union of folders can hold several files of one
-// name; all of them are looked at.
+// A name never decides alone: a file is taken for a volume only when its header says that it is the
+// one that is meant. A union of folders can hold several files of one name; all of them are looked
+// at.
 //
 // Names are given as numbers, which ArchiveNameGenerator turns into names. Failures are thrown.
 #pragma once
 
-#include <array>
-#include <memory>
-#include <optional>
+#include <span>
 #include <string_view>
+#include <vector>
 
-#include "archive_media/volume_header.h"
+#include "archive_media/multi_file/volume_file.h"
 #include "archive_media/volume_names.h"
-#include "file_access/folders.h"
 
 namespace backupmedia {
-
-// What a volume's header must say. What is not set does not matter.
-struct WantedVolume {
-  uint64_t archive_id = 0;
-  std::optional<uint32_t> number;
-  std::optional<uint32_t> tag;
-
-  bool Matches(const VolumeHeader& header) const;
-};
-
-struct VolumeFile {
-  VolumeHeader header = {};
-  std::unique_ptr<ri_file> file = nullptr;
-  rio_file* writable = nullptr;  // `file`, when it was opened for writing
-  bool removable = false;        // its medium may be changed for another one
-};
-
-// Stands behind the header of a volume that is still growing. A volume without a table is one that
-// an interrupted change left only when it has this mark; otherwise it belongs to an archive whose
-// last volumes are elsewhere, and is never replaced.
-inline constexpr std::array<uint8_t, 8> kGrowingMark = {'g', 'r', 'o', 'w', 'i', 'n', 'g', '!'};
 
 class VolumePlace {
  public:
@@ -46,6 +23,11 @@ class VolumePlace {
 
   const ArchiveNameGenerator& names() const { return names_; }
   rio_dir& folder() { return *folder_; }
+
+  // The folders that the place is made of. New files are made in the first; the others are not to
+  // change.
+  std::span<rio_dir* const> folders() const { return folders_; }
+  rio_dir& new_files() { return *folders_.front(); }
 
   // Opens the volume by the name of its number or by the base name, which any volume may have.
   // None when it is not here.
@@ -67,35 +49,13 @@ class VolumePlace {
   // volume's number off it where the other volumes' names show that it is not part of the name.
   uint32_t SettleBaseName(const VolumeHeader& named);
 
-  // Lets a new file have a name. What an unfinished change of this archive left there goes; for
-  // anything else "already exists" is thrown.
-  void MakeRoom(uint32_t name, const WantedVolume& own);
-
-  // Deletes the wanted file wherever it lies, or only where new files are made: a union makes them
-  // in its first folder, and the others are not to change.
-  enum class Reach { kEverywhere, kNewFiles };
-  void Delete(uint32_t name, const WantedVolume& wanted, Reach reach);
-
  private:
-  struct Look {
-    std::optional<VolumeFile> found;
-    Common::Error damage;  // of a file of that name whose header cannot be read
-  };
-
-  Look LookFor(uint32_t name, const WantedVolume& wanted);
-  bool ThrowUnlessNoFile(uint32_t name);
-  std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVolume& wanted,
-                                    Common::Error& damage) const;
-  bool IsLeftover(i_dir::iterator& entry, const WantedVolume& own);
-  std::unique_ptr<ri_file> OpenEntry(i_dir::iterator& entry);
-
-  template <typename Visit>
-  void ForEachEntry(Visit visit);
-  template <typename Visit>
-  void ForEachFile(uint32_t name, Visit visit);
+  std::optional<VolumeFile> LookFor(uint32_t name, const WantedVolume& wanted,
+                                    Common::Error& damage);
 
   std::unique_ptr<rio_dir> folder_;
   ArchiveNameGenerator names_;
+  std::vector<rio_dir*> folders_;
   bool removable_;
 };
 

@@ -318,3 +318,11 @@ void list_union_dir::set_security(std::u16string_view name, security_source* sec
 void list_union_dir::set_attributes(std::u16string_view name, uint32_t attributes) {
   ChangeInOrder([&](const auto& member) { member->set_attributes(name, attributes); });
 }
+
+std::vector<rio_dir*> FoldersBehind(rio_dir& folder) {
+  const auto* const shown_as_one = dynamic_cast<list_union_dir*>(&folder);
+  if (!shown_as_one) return {&folder};
+  std::vector<rio_dir*> folders;
+  for (const auto& member : shown_as_one->members()) folders.push_back(member.get());
+  return folders;
+}

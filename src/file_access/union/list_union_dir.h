@@ -74,6 +74,8 @@ class list_union_dir : public rio_dir {
   void set_security(std::u16string_view name, security_source* security) override;
   void set_attributes(std::u16string_view name, uint32_t attributes) override;
 
+  const dir_list& members() const { return *members_; }
+
  private:
   UnionMember first() const { return {members_, 0}; }
 
@@ -101,3 +103,7 @@ class list_union_dir : public rio_dir {
   std::shared_ptr<union_dir_notification> watch_;
   bool owns_watch_ = false;
 };
+
+// The folders behind `folder`, for callers that must tell them apart: a union's members in order,
+// or the folder itself. They live as long as `folder`.
+std::vector<rio_dir*> FoldersBehind(rio_dir& folder);

@@ -33,6 +33,7 @@ class entry_iterator : public i_dir::iterator {
   uint64_t file_id() override;
   std::u16string_view link_target() override;
 
+  // Answers EntrySecurityRequest.
   void control(control_request& request) override;
 
  private:

@@ -23,6 +23,8 @@ class win32_file : public rio_file {
   void lock_exclusive(uint64_t offset, uint64_t length, bool wait) override;
   void unlock(uint64_t offset, uint64_t length) override;
 
+  // Answers VolumeSectorRequest, DeviceControlRequest, AllocatedRangesRequest, SetFileTimesRequest
+  // and DiscardRangeRequest.
   void control(control_request& request) override;
 
  protected:

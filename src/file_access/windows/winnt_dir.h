@@ -71,6 +71,8 @@ class winnt_dir : public rio_dir, public nocache_dir {
   rio_file* open_nocache(std::u16string_view name, mode how, bool share) override;
   uint32_t sector_size() override;
 
+  // Answers SystemPathRequest, NocacheRequest, FileSystemNameRequest, SetEntryTimesRequest and
+  // SetEntrySecurityRequest.
   void control(control_request& request) override;
 
  private:

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/read_only_stream.h"
 #include "image_engine/image_io.h"

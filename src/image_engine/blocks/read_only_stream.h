@@ -1,7 +1,6 @@
 // Lets a stream that can only be read stand where one that is also written is expected.
 #pragma once
 
-#include "encryption/stream_wrapper.h"
 #include "file_access/streams.h"
 
 namespace resizer {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "encryption/encryptor.h"
-#include "file_access/control_requests.h"
+#include "encryption/segment_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/image_io.h"
 #include "kernel/random.h"

@@ -4,10 +4,10 @@
 #include <span>
 #include <utility>
 
+#include "archive_media/archive_requests.h"
 #include "encryption/decryptor.h"
 #include "encryption/key_recovery.h"
 #include "encryption/md5.h"
-#include "file_access/control_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/records/item_records.h"
 #include "image_engine/records/point_in_time_records.h"

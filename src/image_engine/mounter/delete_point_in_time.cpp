@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "image_engine/mounter/backup_image_mounter.h"
 
 namespace resizer {

@@ -1,7 +1,7 @@
 #include "image_engine/mounter/shadow_list.h"
 
+#include "archive_media/archive_requests.h"
 #include "encryption/crypt_engine.h"
-#include "file_access/control_requests.h"
 #include "image_engine/image_io.h"
 #include "image_engine/list/image_list_writer.h"
 

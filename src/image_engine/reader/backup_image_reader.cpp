@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "image_engine/list/image_end.h"
 #include "image_engine/reader/partition_data.h"
 #include "image_engine/reader/safe_image_stream.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "image_engine/image_io.h"
 
 namespace resizer {

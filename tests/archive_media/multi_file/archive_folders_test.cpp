@@ -4,6 +4,7 @@
 
 #include "file_access/windows/join_path.h"
 #include "file_access/windows/winnt_dir.h"
+#include "kernel/errors/status.h"
 #include "platform/paths.h"
 #include "tests/archive_media/multi_file/archives.h"
 #include "tests/fixtures/temp_folder.h"
@@ -22,7 +23,8 @@ struct Case {
   FileMap files;
   std::u16string_view name;
   std::string_view content;
-  uint32_t result_of_adding = 0;
+  uint32_t result_of_adding = 0;  // in the same folder
+  uint32_t result_in_another = result_of_adding;
   // What may go when the archive grows in the same folder.
   std::vector<std::u16string> leftovers = {};
 };
@@ -79,12 +81,14 @@ std::vector<Case> Cases() {
        {{u"a.ext", a1}, {u"a2.ext", other1}},
        u"a.ext",
        "one.",
-       kExists},
+       kExists,
+       0},
       {"... by the second volume of another backup",
        {{u"a.ext", a1}, {u"a2.ext", b2}},
        u"a.ext",
        "one.",
-       kExists},
+       kExists,
+       0},
       {"another backup has a higher number",
        {{u"a.ext", a1}, {u"a7.ext", other1}, {u"a8.ext", b2}},
        u"a.ext",
@@ -98,6 +102,7 @@ std::vector<Case> Cases() {
        u"a.ext",
        "one.two.three.",
        0,
+       0,
        {u"a4.ext"}},
       {"the last volume of a continued archive lies elsewhere",
        {{u"a.ext", a1}, {u"a2.ext", a2}},
@@ -108,6 +113,7 @@ std::vector<Case> Cases() {
        {{u"a.ext", a1}, {u"a2.ext", {}}},
        u"a.ext",
        "one.",
+       0,
        0,
        {u"a2.ext"}},
 
@@ -170,11 +176,11 @@ void GrowInAnotherFolder(const Case& c) {
     Common::Error error;
     auto archive = Open(*folders, c.name, error);
     ASSERT_TRUE(archive);
-    EXPECT_EQ(Add(*archive, "new"), c.result_of_adding);
+    EXPECT_EQ(Add(*archive, "new"), c.result_in_another);
     archive.reset();
-    const std::string grown = std::string(c.content) + (c.result_of_adding ? "" : "new");
+    const std::string grown = std::string(c.content) + (c.result_in_another ? "" : "new");
     EXPECT_EQ(Content(*folders, c.name), grown);
-    EXPECT_EQ(mount_folder.Files().size(), c.result_of_adding ? 0u : 1u);
+    EXPECT_EQ(mount_folder.Files().size(), c.result_in_another ? 0u : 1u);
   }
   EXPECT_EQ(archive_folder.Files(), c.files);
 }
@@ -212,6 +218,48 @@ TEST(ArchiveFolder, OldFilesInAMountFolderHideNoVolumes) {
     EXPECT_EQ(mount_folder.Bytes(u"a2.ext"), old);
     EXPECT_EQ(mount_folder.Files().size(), 2u);
   }
+}
+
+// Separate backups side by side, mounted from one folder: the second one's name is there already,
+// for a volume of the first.
+TEST(ArchiveFolder, ServesTwoBackupsWithOneMountFolder) {
+  MemoryDir archive_folder;
+  archive_folder.Put(u"b1.ext", Single(1, "first."));
+  archive_folder.Put(u"b12.ext", Single(2, "second."));
+  const FileMap before = archive_folder.Files();
+  MemoryDir mount_folder;
+  const auto folders = Unite(mount_folder, archive_folder);
+  Common::Error error;
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Add(*Open(*folders, u"b1.ext", error), "1"), 0u);
+    EXPECT_EQ(Add(*Open(*folders, u"b12.ext", error), "2"), 0u);
+  }
+  EXPECT_EQ(Content(*folders, u"b1.ext"), "first.11");
+  EXPECT_EQ(Content(*folders, u"b12.ext"), "second.22");
+  EXPECT_EQ(mount_folder.Files().size(), 4u);
+  EXPECT_EQ(archive_folder.Files(), before);
+}
+
+// It may hold what a user wrote.
+TEST(ArchiveFolder, AMountedVolumeStaysWhenTheArchiveHasGoneOnWithoutIt) {
+  VolumeMaker a(1);
+  const Bytes a1 = a.Next("one.", true);
+  VolumeMaker mounted = a;
+  MemoryDir mount_folder;
+  mount_folder.Put(u"a2.ext", mounted.Next("mounted", true));
+  mount_folder.Put(u"a3.ext", mounted.Next("again", true));
+  const FileMap before = mount_folder.Files();
+  MemoryDir archive_folder;
+  archive_folder.Put(u"a.ext", a1);
+  archive_folder.Put(u"a2.ext", a.Next("two.", true));
+  const auto folders = Unite(mount_folder, archive_folder);
+
+  Common::Error error;
+  const auto archive = Open(*folders, u"a2.ext", error);
+  archive->seek_end(0);
+  WriteExact(*archive, "new", 3);
+  EXPECT_EQ(HostResult(archive->take_error()), 80u);
+  EXPECT_EQ(mount_folder.Files(), before);
 }
 
 TEST(ArchiveFolder, AnUnreadableNewestVolumeIsNotPassedOver) {

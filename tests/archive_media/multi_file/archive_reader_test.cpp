@@ -44,10 +44,11 @@ class ArchiveReader : public ::testing::Test {
   }
 
   std::unique_ptr<rio_file> OpenAsking(std::vector<std::u16string> answers) {
-    Common::Error error;
-    return CreateArchiveWriter(folder_, u"a.ext",
-                               std::make_unique<Owner>(questions_, std::move(answers)), kNoLimit,
-                               false, error);
+    std::unique_ptr<rio_file> archive;
+    EXPECT_FALSE(CreateArchiveWriter(folder_, u"a.ext",
+                                     std::make_unique<Owner>(questions_, std::move(answers)),
+                                     kNoLimit, false, archive));
+    return archive;
   }
 
   MemoryDir folder_;

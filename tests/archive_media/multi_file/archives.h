@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "archive_media/archive_media.h"
-#include "archive_media/multi_file/next_volume.h"
+#include "archive_media/multi_file/making_room.h"
 #include "archive_media/volume_header.h"
 #include "file_access/union/list_union_dir.h"
 #include "tests/fixtures/memory_dir.h"
@@ -70,7 +70,9 @@ inline std::unique_ptr<list_union_dir> Unite(rio_dir& first, rio_dir& second) {
 inline std::unique_ptr<rio_file> Open(rio_dir& folder, std::u16string_view name,
                                       Common::Error& error, int64_t limit = kNoLimit,
                                       bool reopen = false) {
-  return CreateArchiveWriter(folder, name, nullptr, limit, reopen, error);
+  std::unique_ptr<rio_file> archive;
+  error = CreateArchiveWriter(folder, name, nullptr, limit, reopen, archive);
+  return archive;
 }
 
 // As much as comes.

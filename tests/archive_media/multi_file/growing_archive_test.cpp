@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "archive_media/archive_requests.h"
 #include "archive_media/multi_file/archive_reader.h"
 #include "archive_media/volume_names.h"
-#include "file_access/control_requests.h"
 #include "kernel/bytes.h"
 #include "tests/archive_media/multi_file/archives.h"
 
@@ -149,9 +149,9 @@ class Helper : public ArchiveCallback {
 
 TEST_F(GrowingArchive, LetsItsOwnerMakeSpaceForAVolume) {
   folder_.disk().budget = 100;
-  Common::Error error;
-  auto archive = CreateArchiveWriter(folder_, u"a.ext", std::make_unique<Helper>(folder_.disk()),
-                                     kNoLimit, false, error);
+  std::unique_ptr<rio_file> archive;
+  ASSERT_FALSE(CreateArchiveWriter(folder_, u"a.ext", std::make_unique<Helper>(folder_.disk()),
+                                   kNoLimit, false, archive));
   EXPECT_EQ(Add(*archive, "two."), 0u);
   archive.reset();
   EXPECT_EQ(Content(folder_, u"a.ext"), "one.two.");

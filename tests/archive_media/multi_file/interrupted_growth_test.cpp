@@ -2,7 +2,7 @@
 // untouched, and the archive is either the old one or the complete new one.
 #include <gtest/gtest.h>
 
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
 #include "tests/archive_media/multi_file/archives.h"
 
 namespace backupmedia::testing {
@@ -156,6 +156,17 @@ TEST(InterruptedGrowth, CanBeRepeatedAfterAKill) {
     ASSERT_EQ(Add(*archive, "again."), 0u);
     archive.reset();
     ASSERT_EQ(Content(killed, u"a.ext"), content + "again.");
+  }
+}
+
+// A power cut can take away what was written to a new volume before it had its name.
+TEST(InterruptedGrowth, CanBeRepeatedAfterATornWrite) {
+  for (const Bytes& torn : {Bytes(5, 'x'), Bytes(31, 0), Bytes(2'000'000, 0)}) {
+    MemoryDir folder;
+    folder.Restore(FinishedArchive().files);
+    folder.Put(u"a$3.ext", torn);
+    EXPECT_TRUE(Grow(folder, "new."));
+    EXPECT_EQ(Content(folder, u"a.ext"), "one.two.new.");
   }
 }
 

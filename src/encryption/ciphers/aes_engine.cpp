@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <new>
 
+#include "encryption/ciphers/key_derivation.h"
 #include "encryption/crypt_engine.h"
-#include "encryption/key_derivation.h"
 
 namespace Crypto {
 namespace {

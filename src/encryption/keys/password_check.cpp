@@ -1,10 +1,10 @@
-#include "encryption/password_check.h"
+#include "encryption/keys/password_check.h"
 
 #include <zlib.h>
 
 #include <algorithm>
 
-#include "encryption/md5_crypt.h"
+#include "encryption/ciphers/md5_crypt.h"
 #include "kernel/bytes.h"
 #include "kernel/random.h"
 #include "kernel/text/utf.h"

@@ -1,4 +1,4 @@
-#include "encryption/md5_crypt.h"
+#include "encryption/ciphers/md5_crypt.h"
 
 #include <algorithm>
 #include <array>

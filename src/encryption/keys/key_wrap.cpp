@@ -1,4 +1,4 @@
-#include "encryption/key_wrap.h"
+#include "encryption/keys/key_wrap.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "encryption/key_blob.h"
 
-#include "encryption/password_check.h"
+#include "encryption/keys/password_check.h"
 
 EncryptionKeyBlob MakeKeyBlob(ProtectionScheme scheme, std::span<const uint8_t> key) {
   EncryptionKeyBlob blob;

@@ -1,4 +1,4 @@
-#include "encryption/certificate.h"
+#include "encryption/keys/certificate.h"
 
 #include <openssl/err.h>
 #include <openssl/evp.h>

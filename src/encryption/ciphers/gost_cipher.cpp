@@ -1,4 +1,4 @@
-#include "encryption/gost_cipher.h"
+#include "encryption/ciphers/gost_cipher.h"
 
 #include <openssl/crypto.h>
 

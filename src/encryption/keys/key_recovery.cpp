@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "encryption/certificate.h"
-#include "encryption/key_wrap.h"
-#include "encryption/no_memory.h"
-#include "encryption/password_check.h"
-#include "encryption/protection_header.h"
+#include "encryption/keys/certificate.h"
+#include "encryption/keys/key_wrap.h"
+#include "encryption/keys/password_check.h"
+#include "encryption/keys/protection_header.h"
+#include "kernel/errors/borders.h"
 
 namespace Crypto {
 namespace {
@@ -17,10 +17,7 @@ class RecoverKeyProcessorBase : public RecoverKeyProcessor {
 
   Common::Error GetKeyBlob(EncryptionKeyBlob& key) const override {
     if (!HasKey()) return Common::Error(Here(), file_errors::kNotSupported);
-    return ReportNoMemory([&] {
-      key = key_blob_;
-      return Common::Error();
-    });
+    return AnswerErrors([&] { key = key_blob_; });
   }
 
  protected:
@@ -38,7 +35,7 @@ class PasswordCheckProcessor final : public RecoverKeyProcessorBase {
   uint32_t GetStrength() const override { return 0; }
 
   Common::Error UnlockWithPassword(std::u16string_view password) override {
-    return ReportNoMemory([&] {
+    return AnswerErrors([&] {
       const auto scheme = static_cast<ProtectionScheme>(info_[0]);
       const bool unlocked =
           scheme == ProtectionScheme::kCrc32Password
@@ -53,10 +50,7 @@ class PasswordCheckProcessor final : public RecoverKeyProcessorBase {
   }
 
   Common::Error GetProtectionInfo(std::vector<uint8_t>& info) const override {
-    return ReportNoMemory([&] {
-      info = info_;
-      return Common::Error();
-    });
+    return AnswerErrors([&] { info = info_; });
   }
 
  private:
@@ -112,7 +106,7 @@ class CryptProcessor final : public RecoverKeyProcessorBase {
   }
 
   Common::Error UnlockWithPassword(std::u16string_view password) override {
-    return ReportNoMemory([&] {
+    return AnswerErrors([&] {
       const ProtectionItem* check = FindKeyCheck();
       if (!check) return Common::Error(Here(), file_errors::kAccessDenied);
       const SecretBytes text = PasswordToUtf8(password);
@@ -129,7 +123,7 @@ class CryptProcessor final : public RecoverKeyProcessorBase {
 
   Common::Error UnlockWithCertificate(std::span<const uint8_t> container,
                                       std::u16string_view password) override {
-    return ReportNoMemory([&] {
+    return AnswerErrors([&] {
       PrivateCertificate certificate;
       if (Common::Error error = certificate.Open(container, PasswordToUtf8(password))) return error;
       bool unlocked = false;
@@ -141,10 +135,7 @@ class CryptProcessor final : public RecoverKeyProcessorBase {
   }
 
   Common::Error GetProtectionInfo(std::vector<uint8_t>& info) const override {
-    return ReportNoMemory([&] {
-      info = BuildProtectionHeader(engine_.scheme(), items_);
-      return Common::Error();
-    });
+    return AnswerErrors([&] { info = BuildProtectionHeader(engine_.scheme(), items_); });
   }
 
  private:
@@ -190,7 +181,7 @@ Common::Error CreateRecoverKeyProcessor(std::span<const uint8_t> info,
                                         std::unique_ptr<Crypto::RecoverKeyProcessor>& processor) {
   processor.reset();
   if (info.empty()) return Common::Error(Here(), file_errors::kFileCorrupted);
-  return ReportNoMemory([&] {
+  return AnswerErrors([&] {
     const auto scheme = static_cast<ProtectionScheme>(info[0]);
     if (const Crypto::CryptEngine* engine = Crypto::CryptEngine::Find(scheme)) {
       std::vector<ProtectionItem> items;

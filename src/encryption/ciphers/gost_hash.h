@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "encryption/gost_cipher.h"
+#include "encryption/ciphers/gost_cipher.h"
 
 namespace Crypto {
 

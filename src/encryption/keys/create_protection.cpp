@@ -1,10 +1,10 @@
 #include "encryption/create_protection.h"
 
-#include "encryption/certificate.h"
-#include "encryption/key_wrap.h"
-#include "encryption/no_memory.h"
-#include "encryption/password_check.h"
-#include "encryption/protection_header.h"
+#include "encryption/keys/certificate.h"
+#include "encryption/keys/key_wrap.h"
+#include "encryption/keys/password_check.h"
+#include "encryption/keys/protection_header.h"
+#include "kernel/errors/borders.h"
 #include "kernel/random.h"
 
 namespace {
@@ -94,7 +94,7 @@ Common::Error MakeKey(const EncryptionParameters& parameters, EncryptionKeyBlob&
 
 Common::Error CreateProtectionHeader(const EncryptionParameters& parameters, EncryptionKeyBlob& key,
                                      std::vector<uint8_t>& info) {
-  return ReportNoMemory([&] {
+  return AnswerErrors([&] {
     if (Common::Error error = MakeKey(parameters, key)) return error;
     return WriteProtectionInfo(parameters, key, info);
   });
@@ -102,7 +102,7 @@ Common::Error CreateProtectionHeader(const EncryptionParameters& parameters, Enc
 
 Common::Error WriteProtectionInfo(const EncryptionParameters& parameters,
                                   const EncryptionKeyBlob& key, std::vector<uint8_t>& info) {
-  return ReportNoMemory([&] {
+  return AnswerErrors([&] {
     if (Common::Error error = ValidateKeyBlob(key)) return error;
     if (const Crypto::CryptEngine* engine = Crypto::CryptEngine::Find(SchemeOf(key))) {
       return WriteProtectionHeader(*engine, parameters, KeyOf(key), info);

@@ -1,9 +1,9 @@
 #include <algorithm>
 
+#include "encryption/ciphers/gost_cipher.h"
+#include "encryption/ciphers/gost_hash.h"
+#include "encryption/ciphers/key_derivation.h"
 #include "encryption/crypt_engine.h"
-#include "encryption/gost_cipher.h"
-#include "encryption/gost_hash.h"
-#include "encryption/key_derivation.h"
 
 namespace Crypto {
 namespace {

@@ -4,8 +4,8 @@
 #include <array>
 #include <optional>
 
-#include "encryption/stream_wrapper.h"
-#include "file_access/control_requests.h"
+#include "archive_media/archive_requests.h"
+#include "encryption/streams/stream_wrapper.h"
 
 namespace {
 
@@ -77,7 +77,7 @@ void FileDecryptor::read(void* buffer, uint64_t count, uint64_t& done) {
     return;
   }
   auto* const out = static_cast<uint8_t*>(buffer);
-  RecordNoMemory(*this, [&] {
+  RecordErrors(*this, [&] {
     if (seam_ && position < seam_->data_start) {
       done = ReadAcrossSeam(*std::exchange(seam_, std::nullopt), position, out, count);
     } else {

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
-#include "encryption/stream_wrapper.h"
-#include "file_access/control_requests.h"
+#include "encryption/segment_requests.h"
+#include "encryption/streams/stream_wrapper.h"
 #include "kernel/random.h"
 
 namespace {
@@ -73,7 +74,7 @@ void FileEncryptor::write(const void* data, uint64_t count, uint64_t& done) {
   if (!IsOpen()) return RecordInvalidUsage(Here());
   if (staged_ < 2 * block_size_) first_class_ = std::max(first_class_, newest_class_);
   if (staged_ <= block_size_ || second_class_ < newest_class_) second_class_ = newest_class_;
-  RecordNoMemory(*this, [&] { WriteStaged(static_cast<const uint8_t*>(data), count, done); });
+  RecordErrors(*this, [&] { WriteStaged(static_cast<const uint8_t*>(data), count, done); });
 }
 
 void FileEncryptor::WriteStaged(const uint8_t* data, uint64_t count, uint64_t& done) {
@@ -96,9 +97,8 @@ void FileEncryptor::WriteStaged(const uint8_t* data, uint64_t count, uint64_t& d
 
 // With both blocks staged and at least two more to come: enciphers straight from the caller's data.
 void FileEncryptor::WriteBulk(const uint8_t* data, uint64_t count, uint64_t& done) {
-  uint64_t used = staged_;
+  uint64_t used = std::exchange(staged_, 0);
   cipher_->Encrypt(staging_.data(), buffer_.data(), used, chain_.data());
-  staged_ = 0;
   const uint64_t held_back = block_size_ + (count - done) % block_size_;
   while (count - done > held_back) {
     const uint64_t size = std::min(buffer_.size() - used, count - done - held_back);
@@ -120,13 +120,16 @@ void FileEncryptor::Stage(const uint8_t* data, uint64_t count, uint64_t& done) {
   done += size;
 }
 
+// After a failure nobody knows where the stream stands, and the chain has gone on: the segment ends
+// there, so that what follows is refused instead of written for nobody to decipher.
 bool FileEncryptor::FlushStaged(uint64_t count) {
+  const uint64_t staged = std::exchange(staged_, 0);
   cipher_->Encrypt(staging_.data(), buffer_.data(), count, chain_.data());
   WriteExact(stream_, buffer_.data(), count);
   TakeErrorFrom(stream_, *this);
   if (has_error()) return false;
   position_ += count;
-  staged_ -= count;
+  staged_ = staged - count;
   std::copy_n(staging_.begin() + count, staged_, staging_.begin());
   return true;
 }
@@ -158,9 +161,7 @@ void FileEncryptor::flush() {
 }
 
 void FileEncryptor::control(control_request& request) {
-  const auto answer = [this](auto& known) {
-    if (!has_error()) RecordNoMemory(*this, [&] { Answer(known); });
-  };
+  const auto answer = [this](auto& known) { RecordErrors(*this, [&] { Answer(known); }); };
   if (auto* open = request.As<OpenSegmentRequest>()) {
     answer(*open);
   } else if (auto* close = request.As<CloseSegmentRequest>()) {

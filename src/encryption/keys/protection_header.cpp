@@ -1,4 +1,4 @@
-#include "encryption/protection_header.h"
+#include "encryption/keys/protection_header.h"
 
 #include <zlib.h>
 

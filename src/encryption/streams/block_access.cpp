@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "encryption/stream_wrapper.h"
+#include "encryption/streams/stream_wrapper.h"
 #include "kernel/bytes.h"
 
 namespace {
@@ -36,17 +36,16 @@ class BlockAccessWrapperImpl final : public BlockAccessWrapper {
     done = 0;
     const std::optional<uint64_t> position = CheckAccess(count);
     if (!position) return;
-    uint64_t come = 0;
-    stream_.read(buffer, count, come);
-    TakeErrorFrom(stream_, *this);
-    if (come % block_size_ != 0) {
-      come -= come % block_size_;
-      stream_.seek_set(*position + come);
+    RecordErrors(*this, [&] {
+      uint64_t come = 0;
+      stream_.read(buffer, count, come);
       TakeErrorFrom(stream_, *this);
-    }
-
-    auto* const bytes = static_cast<uint8_t*>(buffer);
-    RecordNoMemory(*this, [&] {
+      if (come % block_size_ != 0) {
+        come -= come % block_size_;
+        stream_.seek_set(*position + come);
+        TakeErrorFrom(stream_, *this);
+      }
+      auto* const bytes = static_cast<uint8_t*>(buffer);
       for (; done < come; done += block_size_) {
         PositionChain chain(*position + done);
         cipher_->Decrypt(bytes + done, bytes + done, block_size_, chain.bytes);
@@ -59,7 +58,7 @@ class BlockAccessWrapperImpl final : public BlockAccessWrapper {
     const std::optional<uint64_t> position = CheckAccess(count);
     if (!position) return;
     const auto* const bytes = static_cast<const uint8_t*>(data);
-    RecordNoMemory(*this, [&] {
+    RecordErrors(*this, [&] {
       buffer_.resize(block_size_);
       while (done < count && WriteBlock(*position + done, bytes + done)) done += block_size_;
     });

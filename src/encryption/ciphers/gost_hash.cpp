@@ -1,4 +1,4 @@
-#include "encryption/gost_hash.h"
+#include "encryption/ciphers/gost_hash.h"
 
 #include <openssl/crypto.h>
 

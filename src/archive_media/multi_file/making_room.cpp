@@ -1,0 +1,100 @@
+#include "archive_media/multi_file/making_room.h"
+
+#include <algorithm>
+
+#include "file_access/union/union_member.h"
+
+namespace backupmedia {
+
+namespace {
+
+// With the system's own status for it, which is what a host gets.
+[[noreturn]] void ThrowAlreadyExists() {
+  constexpr int32_t kFileExists = 80;
+  Common::Error error(Here(), file_errors::kAlreadyExists);
+  error.AddWin32Status(kFileExists);
+  throw error;
+}
+
+uint64_t SizeOf(ri_file& file) {
+  const uint64_t size = file.size();
+  if (const Common::Error error = file.take_error()) throw error;
+  return size;
+}
+
+// A volume of this archive that no finished change has left.
+bool IsUnfinished(VolumeFile& volume) {
+  if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
+  std::vector<VolumeEntry> table;
+  const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
+  if (error.Code() != file_errors::kNotLastVolume.code) return false;
+  std::array<uint8_t, kGrowingMark.size()> mark{};
+  if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
+  return mark == kGrowingMark;
+}
+
+// Whether a new file may take the place of this one or, elsewhere, hide it.
+bool MayGo(std::unique_ptr<ri_file> file, uint32_t name, uint64_t archive_id, bool elsewhere) {
+  if (SizeOf(*file) == 0) return true;
+  Common::Error damage;
+  std::optional<VolumeFile> volume = Examine(std::move(file), {archive_id, {}, {}}, damage);
+  if (!volume) return elsewhere && !damage;
+  return volume->header.number == name && IsUnfinished(*volume);
+}
+
+// After a power cut, a file can be shorter than what was written to it, or hold zeros instead.
+bool IsTorn(ri_file& file, uint64_t size) {
+  if (size < VolumeHeader::kSize) return true;
+  std::vector<uint8_t> piece(std::min<uint64_t>(size, 1 << 20));
+  for (uint64_t position = 0; position < size; position += piece.size()) {
+    piece.resize(std::min<uint64_t>(size - position, piece.size()));
+    if (const Common::Error error = ReadAt(file, position, piece)) throw error;
+    if (std::ranges::any_of(piece, [](uint8_t byte) { return byte != 0; })) return false;
+  }
+  return true;
+}
+
+void DeleteFrom(rio_dir& folder, const std::u16string& name) {
+  folder.delete_file(name);
+  const Common::Error error = folder.take_error();
+  if (error && !IsMissing(error)) throw error;
+}
+
+}  // namespace
+
+void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id) {
+  const std::u16string file_name = place.names().GenerateName(name);
+  bool has_leftover = false;
+  for (rio_dir* const folder : place.folders()) {
+    const bool elsewhere = folder != &place.new_files();
+    std::unique_ptr<ri_file> file = OpenFileIn(*folder, file_name);
+    if (!file) continue;  // naming the new file fails when a folder has the name
+    if (!MayGo(std::move(file), name, archive_id, elsewhere)) ThrowAlreadyExists();
+    has_leftover = has_leftover || !elsewhere;
+  }
+  if (has_leftover) DeleteFrom(place.new_files(), file_name);
+}
+
+void MakeRoomForTemporary(VolumePlace& place, uint32_t name, uint64_t archive_id) {
+  const std::u16string file_name = place.names().GenerateName(name);
+  std::unique_ptr<ri_file> file = OpenFileIn(place.new_files(), file_name);
+  if (!file) return;
+  if (!IsTorn(*file, SizeOf(*file))) {
+    file->rewind();
+    Common::Error damage;
+    if (!Examine(std::move(file), {archive_id, {}, {}}, damage)) ThrowAlreadyExists();
+  }
+  file.reset();
+  DeleteFrom(place.new_files(), file_name);
+}
+
+void DeleteVolume(VolumePlace& place, uint32_t name, const WantedVolume& wanted, Reach reach) {
+  const std::u16string file_name = place.names().GenerateName(name);
+  for (rio_dir* const folder : place.folders()) {
+    if (reach == Reach::kNewFiles && folder != &place.new_files()) continue;
+    Common::Error damage;
+    if (Examine(OpenFileIn(*folder, file_name), wanted, damage)) DeleteFrom(*folder, file_name);
+  }
+}
+
+}  // namespace backupmedia

@@ -1,0 +1,56 @@
+#include "archive_media/multi_file/volume_file.h"
+
+#include "file_access/union/union_member.h"
+
+namespace backupmedia {
+
+namespace {
+
+// After an opening that failed. Throws any failure that a file could have caused.
+void ThrowUnlessNoFile(rio_dir& folder, const std::u16string& name) {
+  const Common::Error error = folder.take_error();
+  if (IsMissing(error)) return;
+  const std::unique_ptr<i_dir::iterator> entry(folder.find(name));
+  if (!entry || !IsFolderKind(entry->kind())) throw error;
+}
+
+}  // namespace
+
+bool WantedVolume::Matches(const VolumeHeader& header) const {
+  return header.archive_id == archive_id && number.value_or(header.number) == header.number &&
+         tag.value_or(header.tag) == header.tag;
+}
+
+std::unique_ptr<ri_file> OpenFileIn(rio_dir& folder, const std::u16string& name) {
+  std::unique_ptr<ri_file> file(folder.open_file(name, false));
+  if (!file) ThrowUnlessNoFile(folder, name);
+  return file;
+}
+
+std::unique_ptr<rio_file> OpenFileForWritingIn(rio_dir& folder, const std::u16string& name) {
+  std::unique_ptr<rio_file> file(folder.open_rw(name, false));
+  if (!file) ThrowUnlessNoFile(folder, name);
+  return file;
+}
+
+std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVolume& wanted,
+                                  Common::Error& damage) {
+  if (!file) return std::nullopt;
+  VolumeFile volume{.file = std::move(file)};
+  Common::Error error = LoadVolumeHeader(*volume.file, volume.header);
+  switch (error.Code()) {
+    case 0:
+      if (wanted.Matches(volume.header)) return volume;
+      return std::nullopt;
+    case file_errors::kEndOfFile.code:
+      return std::nullopt;
+    case file_errors::kFileCorrupted.code:
+    case file_errors::kNotSupported.code:
+      damage = std::move(error);
+      return std::nullopt;
+    default:
+      throw error;
+  }
+}
+
+}  // namespace backupmedia
