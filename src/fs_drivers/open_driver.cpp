@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
 
 namespace {
 
@@ -25,7 +26,10 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 }
 
 // In the order in which they are asked: FAT, NTFS, ReFS, ext, HFS+.
-constexpr std::initializer_list<Probe> kProbes = {ProbeWith<hfsplus::HFSPlusDriver>};
+constexpr std::initializer_list<Probe> kProbes = {
+    ProbeWith<ntfs::NTFSDriver>,
+    ProbeWith<hfsplus::HFSPlusDriver>,
+};
 
 }  // namespace
 

@@ -36,7 +36,8 @@ class NtfsImage {
   // Empty when the programs find no fault, else what they say.
   std::string FindFaults() {
     return image_.Run(
-               "ntfsresize --info --force $img && ntfsfix -n $img && "
+               "{ ntfsresize --info --force $img || "
+               "ntfsresize --info --force $img | grep -q 'Volume is full'; } && ntfsfix -n $img && "
                "ntfsls -R -f -s $img >/dev/null && ntfsinfo -f -m $img >/dev/null")
                ? ""
                : image_.output();

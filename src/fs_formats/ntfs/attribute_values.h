@@ -59,6 +59,7 @@ inline constexpr std::u16string_view kSecurityIdIndex = u"$SII";
 inline constexpr std::u16string_view kSecurityHashIndex = u"$SDH";
 inline constexpr std::u16string_view kSecurityData = u"$SDS";
 inline constexpr std::u16string_view kBadClusterData = u"$Bad";
+inline constexpr std::u16string_view kEncryptionData = u"$EFS";
 
 // Names of files in the folder $Extend.
 inline constexpr std::u16string_view kObjectIdFile = u"$ObjId";

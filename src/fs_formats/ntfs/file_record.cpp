@@ -51,6 +51,24 @@ bool FileRecord::Insert(std::span<const uint8_t> attribute) const {
   const uint32_t type = attribute::kType.Get(attribute.data());
   uint8_t* place = bytes_.data() + kFirstAttribute.Get(bytes_.data());
   while (attribute::kType.Get(place) <= type) place += attribute::kLength.Get(place);
+  return InsertAt(place, attribute);
+}
+
+bool FileRecord::InsertSorted(std::span<const uint8_t> attribute,
+                              std::span<const char16_t> upcase) const {
+  const Attribute inserted(const_cast<uint8_t*>(attribute.data()));
+  const std::u16string name = inserted.name();
+  for (const Attribute each : attributes()) {
+    if (each.type() < inserted.type()) continue;
+    if (each.type() > inserted.type()) return InsertAt(each.bytes(), attribute);
+    const auto order =
+        CompareAttributes(each.name(), each.first_vcn(), name, inserted.first_vcn(), upcase);
+    if (order > 0) return InsertAt(each.bytes(), attribute);
+  }
+  return Insert(attribute);
+}
+
+bool FileRecord::InsertAt(uint8_t* place, std::span<const uint8_t> attribute) const {
   if (attribute.size() > free_bytes()) return false;
   MoveTail(place - bytes_.data(), attribute.size());
   std::memcpy(place, attribute.data(), attribute.size());

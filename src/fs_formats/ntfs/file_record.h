@@ -95,6 +95,9 @@ class FileRecord {
   [[nodiscard]] bool Resize(Attribute attribute, uint32_t length) const;
   // Puts a copy of a whole attribute record behind those of its type and gives it the next id.
   [[nodiscard]] bool Insert(std::span<const uint8_t> attribute) const;
+  // The same, in the order of names, which a volume's table decides.
+  [[nodiscard]] bool InsertSorted(std::span<const uint8_t> attribute,
+                                  std::span<const char16_t> upcase) const;
   void Remove(Attribute attribute) const;
   // Gives a resident attribute another value.
   [[nodiscard]] bool SetValue(Attribute attribute, std::span<const uint8_t> value) const;
@@ -106,6 +109,7 @@ class FileRecord {
 
  private:
   void MoveTail(uint32_t from, int64_t distance) const;
+  bool InsertAt(uint8_t* place, std::span<const uint8_t> attribute) const;
 
   std::span<uint8_t> bytes_;
 };

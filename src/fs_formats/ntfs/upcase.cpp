@@ -79,6 +79,14 @@ std::strong_ordering CompareNames(std::u16string_view a, std::u16string_view b,
   return a.size() <=> b.size();
 }
 
+std::strong_ordering CompareAttributes(std::u16string_view a, uint64_t first_vcn_of_a,
+                                       std::u16string_view b, uint64_t first_vcn_of_b,
+                                       std::span<const char16_t> upcase) {
+  if (const auto order = CompareNames(a, b, upcase); order != 0) return order;
+  if (const auto order = CompareNames(a, b, {}); order != 0) return order;
+  return first_vcn_of_a <=> first_vcn_of_b;
+}
+
 bool NamesEqualIgnoringCase(std::u16string_view a, std::u16string_view b) {
   return std::ranges::equal(a, b, [](char16_t left, char16_t right) {
     const char16_t capital = left & ~0x20;

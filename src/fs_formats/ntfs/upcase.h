@@ -22,6 +22,12 @@ bool IsSoundUpcaseTable(std::span<const char16_t> table);
 std::strong_ordering CompareNames(std::u16string_view a, std::u16string_view b,
                                   std::span<const char16_t> upcase);
 
+// The order of the attributes of one type: by their names, exactly where the table makes no
+// difference, then by the place of each piece.
+std::strong_ordering CompareAttributes(std::u16string_view a, uint64_t first_vcn_of_a,
+                                       std::u16string_view b, uint64_t first_vcn_of_b,
+                                       std::span<const char16_t> upcase);
+
 // For the names of attributes and of the system's own files: only ASCII letters have two forms.
 bool NamesEqualIgnoringCase(std::u16string_view a, std::u16string_view b);
 

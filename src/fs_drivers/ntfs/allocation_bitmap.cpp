@@ -1,0 +1,120 @@
+#include "fs_drivers/ntfs/allocation_bitmap.h"
+
+#include <algorithm>
+
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_drivers/ntfs/stream.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kChunk = 2048;  // bytes read at once
+
+// A part of the bitmap in memory.
+struct Chunk {
+  uint64_t first = 0;  // bit
+  uint64_t end = 0;
+  uint8_t bytes[kChunk];
+
+  Chunk(Stream& bits, uint64_t position, uint64_t limit) {
+    first = position / 8 * 8;
+    end = std::min(limit, first + 8 * bits.Read(bytes, first / 8, kChunk));
+  }
+  bool Test(uint64_t position) const { return TestBit(bytes, position - first); }
+};
+
+}  // namespace
+
+AllocationBitmap::AllocationBitmap(NTFSDriver& driver, Stream& bits, uint64_t limit, uint64_t first)
+    : driver_(driver), bits_(bits), limit_(limit), first_(first), next_(first) {}
+
+uint64_t AllocationBitmap::Limit() { return std::min(limit_, 8 * bits_.GetSize()); }
+
+void AllocationBitmap::ForgetIfUndone() {
+  if (undone_ == driver_.undone()) return;
+  undone_ = driver_.undone();
+  next_ = first_;
+  free_count_ = kNotFound;
+}
+
+BitRun AllocationBitmap::FindRun(uint64_t position, uint64_t longest) {
+  const uint64_t limit = Limit();
+  BitRun run{position, position};
+  while (run.to < limit && run.length() < longest) {
+    const Chunk chunk(bits_, run.to, limit);
+    if (chunk.end <= run.to) break;
+    if (run.length() == 0) {
+      const uint64_t free =
+          FindNthClearBit(chunk.bytes, run.to - chunk.first, chunk.end - chunk.first, 0);
+      if (free == kNotFound) {
+        run = {chunk.end, chunk.end};
+        continue;
+      }
+      run = {chunk.first + free, chunk.first + free};
+    }
+    while (run.to < chunk.end && run.length() < longest && !chunk.Test(run.to)) ++run.to;
+    if (run.to < chunk.end) break;
+  }
+  return run;
+}
+
+void AllocationBitmap::SetLimit(uint64_t limit) {
+  if (limit == limit_) return;
+  limit_ = limit;
+  free_count_ = kNotFound;
+}
+
+std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count) {
+  ForgetIfUndone();
+  std::vector<BitRun> runs;
+  while (count > 0) {
+    const BitRun run = FindRun(next_, count);
+    next_ = run.to;
+    if (run.length() == 0) break;
+    Change(run, true);
+    runs.push_back(run);
+    count -= run.length();
+  }
+  return runs;
+}
+
+void AllocationBitmap::Free(BitRun run) {
+  ForgetIfUndone();
+  Change(run, false);
+  next_ = std::min(next_, std::max(run.from, first_));
+}
+
+void AllocationBitmap::Change(BitRun run, bool used) {
+  const uint64_t limit = Limit();
+  for (uint64_t position = run.from; position < run.to;) {
+    Chunk chunk(bits_, position, limit);
+    const uint64_t end = std::min(run.to, chunk.end);
+    if (end <= position) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    const uint64_t from = position - chunk.first, to = end - chunk.first;
+    const uint64_t were_used = CountSetBitsInRange(chunk.bytes, from, to);
+    used ? SetBitRange(chunk.bytes, from, to) : ClearBitRange(chunk.bytes, from, to);
+    bits_.WriteAll(chunk.bytes + from / 8, chunk.first / 8 + from / 8, (to + 7) / 8 - from / 8);
+    if (free_count_ != kNotFound) {
+      free_count_ = used ? free_count_ - (to - from - were_used) : free_count_ + were_used;
+    }
+    position = end;
+  }
+}
+
+uint64_t AllocationBitmap::CountFree() {
+  ForgetIfUndone();
+  if (free_count_ != kNotFound) return free_count_;
+  uint64_t free = 0;
+  const uint64_t limit = Limit();
+  for (uint64_t position = first_; position < limit;) {
+    const Chunk chunk(bits_, position, limit);
+    if (chunk.end <= position) break;
+    const uint64_t from = position - chunk.first, to = chunk.end - chunk.first;
+    free += to - from - CountSetBitsInRange(chunk.bytes, from, to);
+    position = chunk.end;
+  }
+  return free_count_ = free;
+}
+
+}  // namespace ntfs

@@ -1,0 +1,48 @@
+// One bit for each cluster, file record or index record: whether it is in use. The bits are the
+// value of an attribute and stay on the volume.
+//
+// Searches go on where the last one ended; what is freed before that place moves it back.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs_formats/bitmap.h"
+
+namespace ntfs {
+
+class NTFSDriver;
+class Stream;
+
+class AllocationBitmap {
+ public:
+  // Bits from `limit` on do not count. `first` is the lowest one that is given out.
+  AllocationBitmap(NTFSDriver& driver, Stream& bits, uint64_t limit = kNotFound,
+                   uint64_t first = 0);
+
+  // Up to `count` free units, now in use, in runs. Fewer when there are no more.
+  std::vector<BitRun> Allocate(uint64_t count);
+
+  void Set(uint64_t position) { Change({position, position + 1}, true); }
+  void Free(BitRun run);
+  uint64_t CountFree();
+
+  void SetLimit(uint64_t limit);
+
+ private:
+  uint64_t Limit();
+  void Change(BitRun run, bool used);
+  void ForgetIfUndone();
+  // The next free run from `position` on, at most `longest`; empty when there is none.
+  BitRun FindRun(uint64_t position, uint64_t longest);
+
+  NTFSDriver& driver_;
+  Stream& bits_;
+  uint64_t limit_;
+  const uint64_t first_;
+  uint64_t next_;                    // below it, all is in use
+  uint64_t free_count_ = kNotFound;  // unknown
+  uint64_t undone_ = 0;
+};
+
+}  // namespace ntfs

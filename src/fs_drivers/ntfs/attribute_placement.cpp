@@ -1,0 +1,250 @@
+// Where the attributes of a file lie: how room is made in a full record, and how the attribute list
+// keeps up with that.
+#include <algorithm>
+#include <cstring>
+
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/mft.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/upcase.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kLargestList = 0x40000;
+constexpr uint32_t kEndMark = 8;
+
+}  // namespace
+
+uint32_t BaseFileRecord::LargestAttribute() const {
+  const std::vector<uint8_t>& record = records_.at(number_);
+  return record.size() - file_record::kFirstAttribute.Get(record.data()) - kEndMark;
+}
+
+bool BaseFileRecord::IsLarge(Attribute attribute) const {
+  return attribute.length() >= driver_.geometry().RecordBytes() * 5 / 16 ||
+         attribute.type() == AttributeType::kAttributeList;
+}
+
+bool BaseFileRecord::HasRoomFor(const Place& place, uint32_t more) const {
+  const std::vector<uint8_t>& record = records_.at(place.record);
+  return record.size() - file_record::kUsedBytes.Get(record.data()) >= (more + 7) / 8 * 8;
+}
+
+bool BaseFileRecord::Resize(const Place& place, uint32_t length) {
+  if (Record(place.record).Resize(place.attribute, length)) {
+    Store(place.record);
+    return true;
+  }
+  MakeRoom(place.record, length - place.attribute.length());
+  return false;
+}
+
+bool BaseFileRecord::Replace(const Place& place, std::span<const uint8_t> attribute) {
+  if (!Resize(place, attribute.size())) return false;
+  const uint16_t id = place.attribute.id();
+  std::memcpy(place.attribute.bytes(), attribute.data(), attribute.size());
+  attribute::kId.Set(place.attribute.bytes(), id);
+  Store(place.record);
+  return true;
+}
+
+void BaseFileRecord::Insert(std::span<const uint8_t> attribute) {
+  LoadAll();
+  while (!Record(number_).InsertSorted(attribute, driver_.upcase())) {
+    MakeRoom(number_, attribute.size());
+  }
+  Store(number_);
+  if (Attribute(const_cast<uint8_t*>(attribute.data())).type() != AttributeType::kAttributeList) {
+    Arranged();
+  }
+}
+
+void BaseFileRecord::RemoveAt(const Place& place) {
+  const FileRecord record = Record(place.record);
+  record.Remove(place.attribute);
+  const bool is_empty = !(record.attributes().begin() != record.attributes().end());
+  if (is_empty && place.record != number_) {
+    driver_.mft().Free(place.record);
+    records_.erase(place.record);
+  } else {
+    Store(place.record);
+  }
+  Arranged();
+}
+
+void BaseFileRecord::RemovePiece(AttributeType type, std::u16string_view name, uint64_t first_vcn) {
+  LoadAll();
+  RemoveAt(*Find(type, name, first_vcn));
+}
+
+void BaseFileRecord::AddPiece(std::span<const uint8_t> attribute) {
+  LoadAll();
+  NewExtension({{attribute.begin(), attribute.end()}});
+  Arranged();
+}
+
+// --- Making room --------------------------------------------------------------------------------
+
+void BaseFileRecord::MakeRoom(uint64_t record, uint32_t needed) {
+  LoadAll();
+  std::vector<Attribute> longest;
+  for (const Attribute each : Record(record).attributes()) longest.push_back(each);
+  const size_t count = longest.size();
+  std::ranges::stable_sort(longest, std::greater(), &Attribute::length);
+  longest.erase(longest.begin() + std::min<size_t>(count, 3), longest.end());
+
+  for (const Attribute each : longest) {
+    if (!IsLarge(each)) continue;
+    const Place place{record, each};
+    if (each.resident()) {
+      if (driver_.DefinitionOf(each.type()).must_be_resident) continue;
+      return MakeNonResident(place);
+    }
+    const bool stays = each.type() == AttributeType::kAttributeList ||
+                       (record != number_ && (count == 1 || IsMft()));
+    if (!stays) return MoveOut(place);
+  }
+  Split(record, needed);
+}
+
+void BaseFileRecord::MakeNonResident(const Place& place) {
+  using namespace attribute;
+  const std::span<const uint8_t> value = place.attribute.value();
+  const uint64_t cluster = driver_.ClusterSize();
+  const uint64_t clusters = (value.size() + cluster - 1) / cluster;
+  RunList runs;
+  for (const BitRun& run : driver_.AllocateClusters(clusters)) runs.Append(run.from, run.length());
+  if (runs.end_vcn() < clusters) throw Common::Error(Here(), file_errors::kDiskFull);
+
+  std::vector<uint8_t> record =
+      MakeNonResidentAttribute(place.attribute.type(), place.attribute.name(), runs);
+  if (record.size() > place.attribute.length() &&
+      !HasRoomFor(place, record.size() - place.attribute.length())) {
+    driver_.FreeClusters(runs);
+    return MakeRoom(place.record, record.size() - place.attribute.length());
+  }
+  kAllocatedSize.Set(record.data(), clusters * cluster);
+  kDataSize.Set(record.data(), value.size());
+  kInitializedSize.Set(record.data(), value.size());
+  for (uint64_t vcn = 0; vcn < clusters; ++vcn) {
+    const size_t offset = vcn * cluster;
+    driver_.WriteCluster(runs.Find(vcn)->lcn, 0,
+                         value.subspan(offset, std::min<size_t>(cluster, value.size() - offset)),
+                         /*keep_rest=*/false);
+  }
+  const auto stream = streams_.find({place.attribute.type(), place.attribute.name()});
+  if (stream != streams_.end()) stream->second->Forget();
+  if (!Replace(place, record)) throw Common::Error(Here(), file_errors::kDiskFull);
+}
+
+void BaseFileRecord::MoveOut(const Place& place) {
+  if (IsMft() && place.attribute.type() == AttributeType::kData) return SplitMftData(place);
+  const std::span<const uint8_t> record = place.attribute.record();
+  NewExtension({{record.begin(), record.end()}});
+  Record(place.record).Remove(place.attribute);
+  Store(place.record);
+  Arranged();
+}
+
+// The records of the system's own files must be found through the first record alone.
+void BaseFileRecord::SplitMftData(const Place& place) {
+  const uint64_t cluster = driver_.ClusterSize();
+  const uint64_t system_files = system_record::kFirstUserFile * driver_.geometry().RecordBytes();
+  auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
+  if (!runs) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  const RunList rest = runs->SplitAt((system_files + cluster - 1) / cluster);
+  if (rest.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
+
+  const uint8_t* first = place.attribute.bytes();
+  const auto kept = MakeNonResidentAttribute(AttributeType::kData, {}, *runs, first);
+  NewExtension({MakeNonResidentAttribute(AttributeType::kData, {}, rest, first)});
+  if (!Replace(place, kept)) throw Common::Error(Here(), file_errors::kDiskFull);
+  Arranged();
+}
+
+// Moves the rear half of a record's attributes to a new one.
+void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
+  if (IsMft()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  const FileRecord record = Record(number);
+  // The list will follow the first attribute.
+  const uint32_t list = list_ ? 0 : 24 + MakeAttributeList(MakeList()).size();
+  const uint32_t whole = record.used_bytes() + list;
+  const uint32_t half = std::min((whole + needed + 48) / 2, whole - kEndMark);
+
+  uint32_t total = file_record::kFirstAttribute.Get(record.bytes().data()) + list;
+  std::vector<std::vector<uint8_t>> moved;
+  std::optional<Attribute> first_moved;
+  bool is_first = true;
+  for (const Attribute each : record.attributes()) {
+    total += each.length();
+    const bool may_move = !is_first && each.type() > AttributeType::kAttributeList;
+    is_first = false;
+    if (!first_moved && may_move && total >= half) first_moved = each;
+    if (first_moved) moved.emplace_back(each.record().begin(), each.record().end());
+  }
+  if (!first_moved) throw Common::Error(Here(), file_errors::kNoMemory);
+  NewExtension(moved);
+  for (size_t i = 0; i < moved.size(); ++i) record.Remove(*first_moved);
+  Store(number);
+  Arranged();
+}
+
+void BaseFileRecord::NewExtension(const std::vector<std::vector<uint8_t>>& attributes) {
+  Mft::New fresh =
+      IsMft() ? driver_.mft().AllocateForItself(records_.size() == 1) : driver_.mft().Allocate();
+  const FileRecord record(fresh.bytes);
+  file_record::kBaseReference.Set(fresh.bytes.data(), reference());
+  for (const std::vector<uint8_t>& attribute : attributes) {
+    if (!record.Insert(attribute)) throw Common::Error(Here(), file_errors::kDiskFull);
+  }
+  driver_.mft().Write(fresh.number, fresh.bytes);
+  records_[fresh.number] = std::move(fresh.bytes);
+}
+
+// --- The list -----------------------------------------------------------------------------------
+
+std::vector<AttributeListEntry> BaseFileRecord::MakeList() {
+  std::vector<AttributeListEntry> entries;
+  for (auto& [number, bytes] : records_) {
+    const FileRecord record(bytes);
+    const uint64_t reference = MakeReference(number, record.sequence());
+    for (const Attribute each : record.attributes()) {
+      if (each.type() == AttributeType::kAttributeList) continue;
+      entries.push_back({each.type(), each.name(), each.first_vcn(), reference, each.id()});
+    }
+  }
+  std::ranges::stable_sort(entries, [&](const AttributeListEntry& a, const AttributeListEntry& b) {
+    if (a.type != b.type) return a.type < b.type;
+    return CompareAttributes(a.name, a.first_vcn, b.name, b.first_vcn, driver_.upcase()) < 0;
+  });
+  return entries;
+}
+
+// To be called when attributes came, went or moved, with all records in memory. Storing the list
+// may move others, so that it has to be stored again.
+void BaseFileRecord::Arranged() {
+  if (!list_ && records_.size() == 1) return;
+  list_ = MakeList();
+  list_moved_on_ = true;
+  if (saving_list_) return;
+  saving_list_ = true;
+  try {
+    if (!Find(AttributeType::kAttributeList, {})) {
+      Insert(MakeResidentAttribute(AttributeType::kAttributeList, {}, {}));
+    }
+    while (list_moved_on_) {
+      list_moved_on_ = false;
+      const std::vector<uint8_t> value = MakeAttributeList(*list_);
+      if (value.size() > kLargestList) throw Common::Error(Here(), file_errors::kDiskFull);
+      Require(AttributeType::kAttributeList).SetValue(value);
+    }
+  } catch (...) {
+    saving_list_ = false;
+    throw;
+  }
+  saving_list_ = false;
+}
+
+}  // namespace ntfs

@@ -1,0 +1,319 @@
+#include "fs_drivers/ntfs/base_file_record.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "fs_drivers/ntfs/mft.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_drivers/ntfs/volume_indexes.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/upcase.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kLargestList = 0x40000;
+
+[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
+  throw Common::Error(site, file_errors::kFileCorrupted);
+}
+
+}  // namespace
+
+BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<uint8_t> bytes)
+    : driver_(driver), number_(number), undone_(driver.undone()) {
+  const bool is_new = !bytes.empty();
+  records_[number] = is_new ? std::move(bytes) : driver.mft().Read(number);
+  const FileRecord record = header();
+  if (!is_new && (!record.in_use() || record.base_reference() != 0 || LinkCount() == 0)) {
+    ThrowCorrupted(Here());
+  }
+}
+
+BaseFileRecord::~BaseFileRecord() {
+  try {
+    const bool deleted = number_ >= system_record::kFirstUserFile && header().in_use() &&
+                         LinkCount() == 0 && header().base_reference() == 0;
+    if (deleted) driver_.Change([&] { Free(); });
+  } catch (...) {  // its clusters stay in use
+  }
+}
+
+// --- Records ------------------------------------------------------------------------------------
+
+void BaseFileRecord::Refresh() {
+  if (undone_ == driver_.undone()) return;
+  std::vector<uint8_t> bytes = driver_.mft().Read(number_);
+  undone_ = driver_.undone();
+  records_.clear();
+  records_[number_] = std::move(bytes);
+  list_.reset();
+  list_known_ = saving_list_ = false;
+}
+
+FileRecord BaseFileRecord::header() {
+  Refresh();
+  return FileRecord(records_.at(number_));
+}
+
+uint64_t BaseFileRecord::reference() { return MakeReference(number_, header().sequence()); }
+
+uint16_t BaseFileRecord::LinkCount() {
+  return file_record::kLinkCount.Get(header().bytes().data());
+}
+
+void BaseFileRecord::SetLinkCount(uint16_t count) {
+  file_record::kLinkCount.Set(header().bytes().data(), count);
+  Store(number_);
+}
+
+void BaseFileRecord::MarkIndexed(uint16_t flag) {
+  file_record::kFlags.Set(header().bytes().data(), header().flags() | flag);
+  Store(number_);
+}
+
+FileRecord BaseFileRecord::Record(uint64_t number) {
+  const auto known = records_.find(number);
+  if (known != records_.end()) return FileRecord(known->second);
+  std::vector<uint8_t> bytes = driver_.mft().Read(number);
+  const FileRecord record(bytes);
+  if (!record.in_use() || record.base_reference() != reference()) ThrowCorrupted(Here());
+  return FileRecord(records_[number] = std::move(bytes));
+}
+
+void BaseFileRecord::Store(uint64_t record) { driver_.mft().Write(record, records_.at(record)); }
+
+void BaseFileRecord::LoadList() {
+  Refresh();
+  if (list_known_) return;
+  if (Stream* list = Open(AttributeType::kAttributeList)) {
+    const std::vector<uint8_t> value = list->ReadAll(kLargestList);
+    list_ = ParseAttributeList(value);
+    if (!list_ || list_->empty()) ThrowCorrupted(Here());
+  }
+  list_known_ = true;
+}
+
+void BaseFileRecord::LoadAll() {
+  LoadList();
+  if (!list_) return;
+  for (const AttributeListEntry& entry : *list_) Record(RecordNumber(entry.reference));
+}
+
+// --- Attributes ---------------------------------------------------------------------------------
+
+BaseFileRecord::Place BaseFileRecord::Resolve(const AttributeListEntry& entry) {
+  const uint64_t number = RecordNumber(entry.reference);
+  for (const Attribute each : Record(number).attributes()) {
+    if (each.type() == entry.type && each.id() == entry.id && each.first_vcn() == entry.first_vcn &&
+        each.name() == entry.name) {
+      return {number, each};
+    }
+  }
+  ThrowCorrupted(Here());
+}
+
+std::vector<BaseFileRecord::Place> BaseFileRecord::Places() {
+  LoadList();
+  std::vector<Place> places;
+  if (list_) {
+    for (const AttributeListEntry& entry : *list_) places.push_back(Resolve(entry));
+  } else {
+    for (const Attribute each : header().attributes()) places.push_back({number_, each});
+  }
+  return places;
+}
+
+std::optional<BaseFileRecord::Place> BaseFileRecord::Find(AttributeType type,
+                                                          std::u16string_view name,
+                                                          uint64_t first_vcn) {
+  if (type != AttributeType::kAttributeList) {
+    LoadList();
+    if (list_) {
+      const auto entry = std::ranges::find_if(*list_, [&](const AttributeListEntry& each) {
+        return each.type == type && each.first_vcn == first_vcn && each.name == name;
+      });
+      if (entry == list_->end()) return std::nullopt;
+      return Resolve(*entry);
+    }
+  }
+  const auto found = header().Find(type, name, first_vcn, FileRecord::NameMatch::kExact);
+  if (!found) return std::nullopt;
+  return Place{number_, *found};
+}
+
+std::vector<uint64_t> BaseFileRecord::PiecesOf(AttributeType type, std::u16string_view name) {
+  if (type == AttributeType::kAttributeList) return {0};
+  LoadList();
+  std::vector<uint64_t> pieces;
+  if (list_) {
+    for (const AttributeListEntry& entry : *list_) {
+      if (entry.type == type && entry.name == name) pieces.push_back(entry.first_vcn);
+    }
+  } else {
+    for (const Attribute each : header().attributes()) {
+      if (each.type() == type && each.name() == name) pieces.push_back(each.first_vcn());
+    }
+  }
+  if (pieces.empty() || pieces.front() != 0 || !std::ranges::is_sorted(pieces)) {
+    ThrowCorrupted(Here());
+  }
+  return pieces;
+}
+
+Stream* BaseFileRecord::Open(AttributeType type, std::u16string_view name) {
+  if (!Find(type, name)) return nullptr;
+  std::unique_ptr<Stream>& stream = streams_[{type, std::u16string(name)}];
+  if (!stream) stream = std::make_unique<Stream>(driver_, *this, type, std::u16string(name));
+  return stream.get();
+}
+
+Stream& BaseFileRecord::Require(AttributeType type, std::u16string_view name) {
+  Stream* stream = Open(type, name);
+  if (!stream) ThrowCorrupted(Here());
+  return *stream;
+}
+
+Stream& BaseFileRecord::Create(AttributeType type, std::u16string_view name) {
+  if (name.size() > 255) throw Common::Error(Here(), file_errors::kCreateFailed);
+  const std::vector<uint8_t> value(driver_.DefinitionOf(type).smallest_size);
+  if (value.size() > LargestAttribute()) ThrowCorrupted(Here());
+  Insert(MakeResidentAttribute(type, name, value));
+  Stream& stream = Require(type, name);
+  stream.Forget();
+  return stream;
+}
+
+Stream& BaseFileRecord::OpenOrCreate(AttributeType type, std::u16string_view name) {
+  Stream* stream = Open(type, name);
+  return stream ? *stream : Create(type, name);
+}
+
+std::vector<std::u16string> BaseFileRecord::NamesOf(AttributeType type) {
+  std::vector<std::u16string> names;
+  for (const Place& place : Places()) {
+    if (place.attribute.type() == type && place.attribute.first_vcn() == 0) {
+      names.push_back(place.attribute.name());
+    }
+  }
+  return names;
+}
+
+void BaseFileRecord::ReadStreams() {
+  std::vector<std::pair<AttributeType, std::u16string>> attributes;
+  for (const Place& place : Places()) {
+    const bool is_main_data =
+        place.attribute.type() == AttributeType::kData && place.attribute.unnamed();
+    if (!is_main_data && place.attribute.first_vcn() == 0) {
+      attributes.emplace_back(place.attribute.type(), place.attribute.name());
+    }
+  }
+  std::vector<uint8_t> buffer(100 << 10);
+  for (const auto& [type, name] : attributes) {
+    Stream& stream = Require(type, name);
+    uint64_t offset = 0;
+    while (const uint64_t count = stream.Read(buffer.data(), offset, buffer.size()))
+      offset += count;
+  }
+}
+
+void BaseFileRecord::Remove(AttributeType type, std::u16string_view name) {
+  LoadAll();
+  const std::vector<uint64_t> pieces = PiecesOf(type, name);
+  for (auto vcn = pieces.rbegin(); vcn != pieces.rend(); ++vcn) {
+    const Place place = *Find(type, name, *vcn);
+    if (!place.attribute.resident()) {
+      const auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
+      if (!runs) ThrowCorrupted(Here());
+      driver_.FreeClusters(*runs);
+    }
+    RemoveAt(place);
+  }
+  const auto stream = streams_.find({type, std::u16string(name)});
+  if (stream != streams_.end()) stream->second->Forget();
+}
+
+// The volume finds files by their identifiers, if they have one. A damaged table there does not
+// keep a file from going.
+void BaseFileRecord::ForgetObjectId() {
+  try {
+    Stream* id = Open(AttributeType::kObjectId);
+    ObjectIdIndex* table = id ? driver_.GetObjectIds() : nullptr;
+    uint8_t bytes[16];
+    if (table && id->Read(bytes, 0, sizeof(bytes)) == sizeof(bytes)) {
+      driver_.Change([&] { table->Remove(bytes); });
+    }
+  } catch (const Common::Error&) {
+  }
+}
+
+// --- Names --------------------------------------------------------------------------------------
+
+std::vector<BaseFileRecord::FileName> BaseFileRecord::FileNames() {
+  std::vector<FileName> names;
+  for (const Place& place : Places()) {
+    if (place.attribute.type() != AttributeType::kFileName) continue;
+    if (!place.attribute.resident() || !IsSoundFileName(place.attribute.value())) {
+      ThrowCorrupted(Here());
+    }
+    const std::span<const uint8_t> value = place.attribute.value();
+    names.emplace_back(value.begin(), value.end());
+  }
+  return names;
+}
+
+std::optional<BaseFileRecord::Place> BaseFileRecord::FindFileName(std::span<const uint8_t> value) {
+  for (const Place& place : Places()) {
+    if (place.attribute.type() != AttributeType::kFileName || !place.attribute.resident()) continue;
+    const std::span<const uint8_t> each = place.attribute.value();
+    if (IsSoundFileName(each) &&
+        file_name::kParent.Get(each.data()) == file_name::kParent.Get(value.data()) &&
+        file_name::kNamespace.Get(each.data()) == file_name::kNamespace.Get(value.data()) &&
+        NameOf(each.data()) == NameOf(value.data())) {
+      return place;
+    }
+  }
+  return std::nullopt;
+}
+
+void BaseFileRecord::AddFileName(std::span<const uint8_t> value) {
+  std::vector<uint8_t> attribute = MakeResidentAttribute(AttributeType::kFileName, {}, value);
+  attribute::kIndexed.Set(attribute.data(), 1);
+  Insert(attribute);
+  SetLinkCount(LinkCount() + 1);
+}
+
+void BaseFileRecord::RemoveFileName(std::span<const uint8_t> value) {
+  LoadAll();
+  const auto place = FindFileName(value);
+  if (!place || LinkCount() == 0) ThrowCorrupted(Here());
+  RemoveAt(*place);
+  SetLinkCount(LinkCount() - 1);
+}
+
+void BaseFileRecord::ReplaceFileName(std::span<const uint8_t> value, std::span<const uint8_t> by) {
+  const auto place = FindFileName(value);
+  if (!place || place->attribute.value().size() != by.size()) ThrowCorrupted(Here());
+  std::ranges::copy(by, place->attribute.value().begin());
+  Store(place->record);
+}
+
+void BaseFileRecord::Free() {
+  ForgetObjectId();
+  LoadAll();
+  for (auto& [number, bytes] : records_) {
+    for (const Attribute each : FileRecord(bytes).attributes()) {
+      if (each.resident()) continue;
+      const auto runs = each.ReadRuns(driver_.geometry().ClusterCount());
+      if (!runs) ThrowCorrupted(Here());
+      driver_.FreeClusters(*runs);
+    }
+  }
+  for (auto& [number, bytes] : records_) {
+    driver_.mft().Free(number);
+    file_record::kFlags.Set(bytes.data(), 0);
+  }
+}
+
+}  // namespace ntfs

@@ -1,0 +1,139 @@
+#include "fs_drivers/ntfs/index.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/upcase.h"
+
+namespace ntfs {
+
+namespace {
+
+[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
+  throw Common::Error(site, file_errors::kFileCorrupted);
+}
+
+constexpr uint32_t kLargestRecord = 1 << 20;
+
+}  // namespace
+
+Index::Order NameOrder(const NTFSDriver& driver) {
+  return [&driver](std::span<const uint8_t> a, std::span<const uint8_t> b) {
+    if (!IsSoundFileName(a) || !IsSoundFileName(b)) ThrowCorrupted(Here());
+    return CompareNames(NameOf(a.data()), NameOf(b.data()), driver.upcase());
+  };
+}
+
+// --- Cursors ------------------------------------------------------------------------------------
+
+std::span<const uint8_t> IndexCursor::data() const {
+  const IndexEntry here = entry();
+  const uint32_t offset = index_entry::kDataOffset.Get(here.bytes());
+  const uint32_t length = index_entry::kDataLength.Get(here.bytes());
+  if (offset + length > here.length()) ThrowCorrupted(Here());
+  return {here.bytes() + offset, length};
+}
+
+// A tree in which a node is met twice has no end.
+void IndexCursor::Enter(uint64_t vcn) {
+  if (vcn != Index::kRoot && ++entered_ > index_->RecordCount()) ThrowCorrupted(Here());
+  path_.push_back(index_->Read(vcn));
+}
+
+void IndexCursor::DescendToFirst() {
+  while (entry().has_child()) Enter(entry().child());
+}
+
+void IndexCursor::LeaveEnds() {
+  while (!path_.empty() && entry().is_last()) path_.pop_back();
+}
+
+void IndexCursor::Next() {
+  Node& node = path_.back();
+  node.entry += entry().length();
+  DescendToFirst();
+  LeaveEnds();
+}
+
+// --- Reading ------------------------------------------------------------------------------------
+
+Index::Index(NTFSDriver& driver, BaseFileRecord& file, std::u16string_view name, uint32_t collation,
+             Order order)
+    : driver_(driver),
+      file_(file),
+      name_(name),
+      collation_(collation),
+      order_(std::move(order)),
+      root_(file.Require(AttributeType::kIndexRoot, name)) {
+  uint8_t root[index_root::kNode];
+  if (root_.Read(root, 0, sizeof(root)) < sizeof(root)) ThrowCorrupted(Here());
+  shape_.record_size = index_root::kRecordSize.Get(root);
+  if (index_root::kCollation.Get(root) != collation || shape_.record_size < 512 ||
+      shape_.record_size > kLargestRecord || !std::has_single_bit(shape_.record_size)) {
+    ThrowCorrupted(Here());
+  }
+  shape_.record_vcns = RecordVcns(shape_.record_size, driver.ClusterSize());
+}
+
+Index::Node Index::Read(uint64_t vcn) {
+  Node node{vcn, {}, 0};
+  if (vcn == kRoot) {
+    const Bytes value = root_.ReadAll(driver_.geometry().RecordBytes());
+    if (value.size() < index_root::kNode + index_node::kHeader) ThrowCorrupted(Here());
+    node.bytes.assign(value.begin() + index_root::kNode, value.end());
+  } else {
+    Bytes record(shape_.record_size);
+    if (vcn % shape_.record_vcns != 0 || vcn / shape_.record_vcns >= RecordCount()) {
+      ThrowCorrupted(Here());
+    }
+    const uint64_t offset = vcn / shape_.record_vcns * shape_.record_size;
+    if (file_.Require(AttributeType::kIndexAllocation, name_)
+            .Read(record.data(), offset, record.size()) < record.size()) {
+      throw Common::Error(Here(), file_errors::kReadFailed);
+    }
+    if (!UnprotectIndexRecord(record, vcn)) ThrowCorrupted(Here());
+    node.bytes.assign(record.begin() + index_record::kNode, record.end());
+  }
+  if (!CountChildren(node.bytes, shape_.record_vcns)) ThrowCorrupted(Here());
+  node.entry = index_node::kFirstEntry.Get(node.bytes.data());
+  return node;
+}
+
+uint64_t Index::RecordCount() {
+  Stream* records = file_.Open(AttributeType::kIndexAllocation, name_);
+  return records ? records->GetSize() / shape_.record_size : 0;
+}
+
+IndexCursor Index::First() {
+  IndexCursor cursor(*this);
+  cursor.Enter(kRoot);
+  cursor.DescendToFirst();
+  cursor.LeaveEnds();
+  return cursor;
+}
+
+// To the place in a leaf where the key belongs, or the end of that leaf.
+IndexCursor Index::Descend(std::span<const uint8_t> key) {
+  IndexCursor cursor(*this);
+  for (uint64_t vcn = kRoot;;) {
+    cursor.Enter(vcn);
+    Node& node = cursor.path_.back();
+    for (; !cursor.entry().is_last(); node.entry += cursor.entry().length()) {
+      if (order_(cursor.entry().key(), key) >= 0) break;
+    }
+    if (!cursor.entry().has_child()) return cursor;
+    vcn = cursor.entry().child();
+  }
+}
+
+IndexCursor Index::Find(std::span<const uint8_t> key) {
+  IndexCursor cursor = Descend(key);
+  cursor.LeaveEnds();
+  return cursor;
+}
+
+}  // namespace ntfs

@@ -1,0 +1,166 @@
+#include "fs_drivers/ntfs/mft.h"
+
+#include <algorithm>
+
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/update_sequence.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kFirstAllocated = 24;  // below, records are for the system's own files
+constexpr uint64_t kFirstExtension = 15;
+constexpr uint64_t kGrowth = 64;  // records
+
+}  // namespace
+
+Mft::Mft(NTFSDriver& driver) : driver_(driver), record_size_(driver.geometry().RecordBytes()) {}
+
+Mft::~Mft() = default;
+
+void Mft::Open() {
+  file_ = driver_.OpenRecord(system_record::kMft);
+  data_ = &file_->Require(AttributeType::kData);
+}
+
+void Mft::ReadRaw(uint64_t number, std::span<uint8_t> record) {
+  if (number != system_record::kMft) {
+    if (!data_ ||
+        data_->Read(record.data(), number * record_size_, record.size()) < record.size()) {
+      throw Common::Error(Here(), file_errors::kReadFailed);
+    }
+    return;
+  }
+  // What tells where all others are lies where the boot sector says.
+  uint64_t lcn = driver_.geometry().mft_cluster;
+  while (!record.empty()) {
+    const size_t count = std::min<size_t>(record.size(), driver_.ClusterSize());
+    driver_.ReadCluster(lcn++, 0, record.first(count));
+    record = record.subspan(count);
+  }
+}
+
+std::vector<uint8_t> Mft::Read(uint64_t number) {
+  std::vector<uint8_t> record(record_size_);
+  ReadRaw(number, record);
+  if (!UnprotectFileRecord(record) || !IsSoundFileRecord(record)) {
+    throw Common::Error(Here(), file_errors::kFileCorrupted);
+  }
+  return record;
+}
+
+void Mft::Write(uint64_t number, std::span<uint8_t> record) {
+  std::vector<uint8_t> bytes(record.begin(), record.end());
+  AddUpdateSequence(bytes);
+  // The next writing counts on from there.
+  const uint32_t sequence = update_sequence::kOffset.Get(bytes.data());
+  std::copy_n(bytes.begin() + sequence, 2, record.begin() + sequence);
+
+  if (number == system_record::kMft) {
+    std::span<const uint8_t> rest = bytes;
+    for (uint64_t lcn = driver_.geometry().mft_cluster; !rest.empty(); ++lcn) {
+      const size_t count = std::min<size_t>(rest.size(), driver_.ClusterSize());
+      driver_.WriteCluster(lcn, 0, rest.first(count));
+      rest = rest.subspan(count);
+    }
+  } else {
+    data_->WriteAll(bytes.data(), number * record_size_, bytes.size());
+  }
+  WriteMirror(number, bytes);
+}
+
+// The mirror holds four records, or as many as a larger cluster does.
+void Mft::WriteMirror(uint64_t number, std::span<const uint8_t> record) {
+  if (number * record_size_ >= std::max<uint64_t>(4 * record_size_, driver_.ClusterSize())) return;
+  if (!mirror_) mirror_ = driver_.OpenRecord(system_record::kMirror);
+  Stream* copies = mirror_->Open(AttributeType::kData);
+  if (!copies || copies->GetSize() < (number + 1) * record_size_) return;
+  copies->WriteAll(record.data(), number * record_size_, record.size());
+}
+
+// --- Allocation ---------------------------------------------------------------------------------
+
+uint64_t Mft::RecordCount() { return data_->GetSize() / record_size_; }
+
+AllocationBitmap& Mft::Used() {
+  if (!used_) {
+    used_ = std::make_unique<AllocationBitmap>(driver_, file_->Require(AttributeType::kBitmap),
+                                               RecordCount(), kFirstAllocated);
+  }
+  used_->SetLimit(RecordCount());
+  return *used_;
+}
+
+// The last free record is for the MFT itself, which may need it to grow.
+Mft::New Mft::Allocate() {
+  while (Used().CountFree() < 2) Grow();
+  return TakeFree();
+}
+
+Mft::New Mft::AllocateForItself(bool first) {
+  if (!first) return TakeFree();
+  std::vector<uint8_t> old = Read(kFirstExtension);
+  return Format(kFirstExtension, FileRecord(old).sequence());
+}
+
+Mft::New Mft::TakeFree() {
+  std::vector<uint8_t> old(record_size_);
+  for (;;) {
+    const std::vector<BitRun> taken = Used().Allocate(1);
+    if (taken.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
+    const uint64_t number = taken[0].from;
+    ReadRaw(number, old);
+    const bool is_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;
+    // One that is in use though the bitmap did not know: now it does.
+    if (is_record && FileRecord(old).in_use()) continue;
+    return Format(number, is_record ? FileRecord(old).sequence() : 0);
+  }
+}
+
+Mft::New Mft::Format(uint64_t number, uint16_t sequence) {
+  New fresh{number, std::vector<uint8_t>(record_size_)};
+  const FileRecord like = file_->header();
+  FileRecord::Format(fresh.bytes, number, std::max<uint16_t>(sequence, 1), &like);
+  StoreLe<uint16_t>(fresh.bytes.data() + update_sequence::kOffset.Get(fresh.bytes.data()), 1);
+  Write(number, fresh.bytes);
+  return fresh;
+}
+
+void Mft::Grow() {
+  const uint64_t old_count = RecordCount();
+  // As much at once as the volume easily gives, so that the MFT stays in few runs.
+  const uint64_t growth = driver_.GetSpaceInfo().free > 4 * kGrowth * record_size_ ? kGrowth : 1;
+  const uint64_t cluster = driver_.ClusterSize();
+  const uint64_t size = ((old_count + growth) * record_size_ + cluster - 1) / cluster * cluster;
+  const uint64_t count = size / record_size_;
+
+  Stream& bits = file_->Require(AttributeType::kBitmap);
+  const uint64_t bitmap_size = (count + 63) / 64 * 8;
+  if (bits.GetSize() < bitmap_size) {
+    const uint64_t old_size = bits.GetSize();
+    bits.SetSize(bitmap_size);
+    const std::vector<uint8_t> zeros(bitmap_size - old_size);
+    bits.WriteAll(zeros.data(), old_size, zeros.size());
+  }
+  data_->SetSize(size);
+  for (uint64_t number = old_count; number < count; ++number) {
+    New fresh = Format(number, 1);
+    file_record::kFlags.Set(fresh.bytes.data(), 0);
+    Write(number, fresh.bytes);
+  }
+}
+
+void Mft::Free(uint64_t number) {
+  if (number < system_record::kFirstUserFile) return;
+  std::vector<uint8_t> bytes = Read(number);
+  const FileRecord record(bytes);
+  if (!record.in_use()) return;
+  file_record::kFlags.Set(bytes.data(), record.flags() & ~file_record::kInUse);
+  file_record::kSequence.Set(bytes.data(), NextSequence(record.sequence()));
+  Write(number, bytes);
+  Used().Free({number, number + 1});
+}
+
+}  // namespace ntfs

@@ -1,0 +1,59 @@
+// The file records of a volume, which together are the data of its first file.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "fs_drivers/ntfs/allocation_bitmap.h"
+
+namespace ntfs {
+
+class BaseFileRecord;
+class NTFSDriver;
+class Stream;
+
+class Mft {
+ public:
+  explicit Mft(NTFSDriver& driver);
+  ~Mft();
+
+  // Before anything else.
+  void Open();
+
+  // A whole record without its update sequence, and sound. It may be out of use.
+  std::vector<uint8_t> Read(uint64_t number);
+  // Counts up the record's update sequence.
+  void Write(uint64_t number, std::span<uint8_t> record);
+
+  // An empty record that is now in use.
+  struct New {
+    uint64_t number;
+    std::vector<uint8_t> bytes;
+  };
+  New Allocate();
+  // For the MFT's own attributes, which must lie where it can already be read. The first such
+  // record has its place.
+  New AllocateForItself(bool first);
+  // Records of the system's own files stay.
+  void Free(uint64_t number);
+
+ private:
+  void ReadRaw(uint64_t number, std::span<uint8_t> record);
+  uint64_t RecordCount();
+  AllocationBitmap& Used();
+  void WriteMirror(uint64_t number, std::span<const uint8_t> protected_record);
+  New TakeFree();
+  New Format(uint64_t number, uint16_t sequence);
+  void Grow();
+
+  NTFSDriver& driver_;
+  const uint32_t record_size_;
+  std::shared_ptr<BaseFileRecord> file_;
+  Stream* data_ = nullptr;
+  std::shared_ptr<BaseFileRecord> mirror_;
+  std::unique_ptr<AllocationBitmap> used_;
+};
+
+}  // namespace ntfs

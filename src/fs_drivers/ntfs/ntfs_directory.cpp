@@ -1,0 +1,261 @@
+#include "fs_drivers/ntfs/ntfs_directory.h"
+
+#include <algorithm>
+
+#include "fs_drivers/ntfs/backup_object.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_drivers/ntfs/ntfs_file.h"
+#include "fs_drivers/ntfs/ntfs_iterator.h"
+#include "fs_drivers/ntfs/reparse_point.h"
+#include "fs_drivers/ntfs/restore_object.h"
+#include "fs_formats/ntfs/file_name.h"
+
+namespace ntfs {
+
+namespace {
+
+// A long name and the short one that accompanies it.
+bool ArePair(const uint8_t* a, const uint8_t* b) {
+  const uint8_t first = file_name::kNamespace.Get(a), second = file_name::kNamespace.Get(b);
+  return file_name::kParent.Get(a) == file_name::kParent.Get(b) &&
+         ((first == file_name::kWin32 && second == file_name::kDos) ||
+          (first == file_name::kDos && second == file_name::kWin32));
+}
+
+// A name in each folder is a link, and so is every further one that has no short partner.
+size_t CountLinks(BaseFileRecord& record) {
+  size_t links = 0;
+  std::vector<uint64_t> folders;
+  for (const BaseFileRecord::FileName& name : record.FileNames()) {
+    const uint64_t parent = file_name::kParent.Get(name.data());
+    if (file_name::kNamespace.Get(name.data()) == file_name::kPosix) {
+      ++links;
+    } else if (std::ranges::find(folders, parent) == folders.end()) {
+      folders.push_back(parent);
+      ++links;
+    }
+  }
+  return links;
+}
+
+}  // namespace
+
+NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id,
+                             std::shared_ptr<BaseFileRecord> record)
+    : DirectoryObject(id), driver_(driver), entries_(driver, record), object_(driver, record) {}
+
+// --- Looking ------------------------------------------------------------------------------------
+
+NTFSDirectory::Entry NTFSDirectory::FindEntry(std::u16string_view name) {
+  const std::optional<IndexCursor> found = entries_.Find(name);
+  if (!found) throw Common::Error(Here(), file_errors::kNotFound);
+  const std::span<const uint8_t> value = found->key();
+  if (driver_.IsHidden(RecordNumber(found->reference()),
+                       RecordNumber(file_name::kParent.Get(value.data())))) {
+    throw Common::Error(Here(), file_errors::kNotFound);
+  }
+  const bool is_directory = file_name::kAttributes.Get(value.data()) & file_name::kDirectory;
+  return {*found, found->reference(), {value.begin(), value.end()}, is_directory};
+}
+
+NTFSFileObject NTFSDirectory::ObjectOf(const Entry& entry) {
+  if (entry.is_directory) return {driver_, driver_.GetFileRecord(entry.reference)};
+  return driver_.OpenFile(entry.reference)->object();
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::CreateIterator() {
+  IndexCursor entry = entries_.First();
+  while (entry.valid() && !NTFSIterator::IsShown(driver_, entry)) entry.Next();
+  if (!entry.valid()) return nullptr;
+  return std::make_unique<NTFSIterator>(
+      driver_, std::static_pointer_cast<NTFSDirectory>(shared_from_this()), std::move(entry));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::CreateIteratorAt(
+    const the_identifier& entry) {
+  return CreateIteratorAtName(entry.name());
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::CreateIteratorAtName(
+    std::u16string_view name) {
+  const std::optional<IndexCursor> entry = entries_.Find(name);
+  if (!entry) throw Common::Error(Here(), file_errors::kNotFound);
+  return std::make_unique<NTFSIterator>(
+      driver_, std::static_pointer_cast<NTFSDirectory>(shared_from_this()), *entry);
+}
+
+uint64_t NTFSDirectory::LookupSubdirectory(std::u16string_view name) {
+  const Entry entry = FindEntry(name);
+  if (!entry.is_directory) throw Common::Error(Here(), file_errors::kOpenFailed);
+  return entry.reference;
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFile(const the_identifier& entry) {
+  return OpenFileByName(entry.name());
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFileAt(IteratorObject& entry) {
+  if (IsFolderKind(entry.GetKind())) throw Common::Error(Here(), file_errors::kNotFound);
+  return driver_.OpenFile(entry.GetFileId());
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFileByName(
+    std::u16string_view name) {
+  const Entry entry = FindEntry(name);
+  if (entry.is_directory) throw Common::Error(Here(), file_errors::kNotFound);
+  return driver_.OpenFile(entry.reference);
+}
+
+// --- Coming and going ---------------------------------------------------------------------------
+
+std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::CreateFile(std::u16string_view name) {
+  try {
+    return OpenFileByName(name);
+  } catch (const Common::Error& error) {
+    if (error.Code() != file_errors::kNotFound.code) throw;
+  }
+  const NTFSFileObject created = driver_.Change(
+      [&] { return NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/false); });
+  return driver_.OpenFile(created.record().reference());
+}
+
+void NTFSDirectory::CreateDirectory(std::u16string_view name) {
+  driver_.Change([&] { NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/true); });
+}
+
+void NTFSDirectory::RemoveName(const Entry& entry) {
+  const auto record = driver_.GetFileRecord(entry.reference);
+  std::vector<BaseFileRecord::FileName> removed{entry.value};
+  for (const BaseFileRecord::FileName& name : record->FileNames()) {
+    if (ArePair(entry.value.data(), name.data())) removed.push_back(name);
+  }
+  for (const BaseFileRecord::FileName& name : removed) {
+    entries_.Remove(name, entry.reference);
+    record->RemoveFileName(name);
+  }
+  // Else the last one who has it open frees it.
+  if (record->LinkCount() == 0 && record.use_count() == 1) record->Free();
+}
+
+void NTFSDirectory::DeleteFile(std::u16string_view name) {
+  const Entry entry = FindEntry(name);
+  if (entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
+  driver_.Change([&] { RemoveName(entry); });
+}
+
+void NTFSDirectory::DeleteDirectory(std::u16string_view name) {
+  const Entry entry = FindEntry(name);
+  if (!entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
+  {
+    const auto record = driver_.GetFileRecord(entry.reference);
+    if (CountLinks(*record) < 2 && FolderIndex(driver_, record).First().valid()) {
+      throw Common::Error(Here(), file_errors::kDeleteFailed);
+    }
+  }
+  driver_.Change([&] { RemoveName(entry); });
+}
+
+std::vector<uint8_t> NTFSDirectory::Renamed(const Entry& entry, std::u16string_view name,
+                                            BaseFileRecord& folder) {
+  std::vector<uint8_t> value = MakeFileName(name);
+  std::copy_n(entry.value.begin(), file_name::kLength.offset, value.begin());
+  file_name::kParent.Set(value.data(), folder.reference());
+  return value;
+}
+
+void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
+                           std::u16string_view new_name) {
+  const Entry entry = FindEntry(name);
+  FolderIndex& folder = static_cast<NTFSDirectory&>(target).entries_;
+  const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
+  driver_.Change([&] {
+    folder.Add(entry.reference, value);
+    const auto record = driver_.GetFileRecord(entry.reference);
+    record->AddFileName(value);
+    RemoveName(entry);
+  });
+}
+
+void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject& source,
+                                   std::u16string_view name) {
+  const Entry entry = static_cast<NTFSDirectory&>(source).FindEntry(name);
+  if (entry.is_directory) throw Common::Error(Here(), file_errors::kCreateFailed);
+  const std::vector<uint8_t> value = Renamed(entry, new_name, entries_.folder());
+  driver_.Change([&] {
+    entries_.Add(entry.reference, value);
+    driver_.GetFileRecord(entry.reference)->AddFileName(value);
+  });
+}
+
+void NTFSDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string_view target) {
+  const auto data = MakeMountPoint(target);
+  if (!data) throw Common::Error(Here(), file_errors::kCreateFailed);
+  driver_.Change([&] {
+    NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/true).SetReparsePoint(*data);
+  });
+}
+
+// --- Properties ---------------------------------------------------------------------------------
+
+void NTFSDirectory::SetSecurity(std::u16string_view name, std::span<const uint8_t> security) {
+  ObjectOf(FindEntry(name)).SetSecurity(security);
+}
+
+void NTFSDirectory::SetAttributes(std::u16string_view name, uint32_t attributes) {
+  ObjectOf(FindEntry(name)).TouchTimes(attributes);
+}
+
+// A file has one pair of a long and a short name in a folder at most. Its names of no such pair
+// have no short partner, so one of them becomes long by getting one.
+void NTFSDirectory::SetShortName(std::u16string_view name, std::u16string_view short_name) {
+  using namespace file_name;
+  const Common::Error refusal(Here(), file_errors::kRenameFailed);
+  const Entry entry = FindEntry(name);
+  if (entries_.Find(short_name)) throw refusal;
+  const uint8_t kind = kNamespace.Get(entry.value.data());
+
+  const auto record = driver_.GetFileRecord(entry.reference);
+  std::vector<uint8_t> old_short_name;
+  for (const BaseFileRecord::FileName& each : record->FileNames()) {
+    if (kParent.Get(each.data()) != kParent.Get(entry.value.data())) continue;
+    const uint8_t other = kNamespace.Get(each.data());
+    if (other == kDos) old_short_name = each;
+    if ((other & kWin32) && kind == kPosix) throw refusal;
+  }
+  if (kind == kDos) throw refusal;
+
+  std::vector<uint8_t> value = Renamed(entry, short_name, entries_.folder());
+  kNamespace.Set(value.data(), kDos);
+  driver_.Change([&] {
+    if (kind != kWin32) {
+      std::vector<uint8_t> long_name = entry.value;
+      kNamespace.Set(long_name.data(), kWin32);
+      record->ReplaceFileName(entry.value, long_name);
+      entries_.Update(long_name, entry.reference);
+    }
+    if (!old_short_name.empty()) {
+      entries_.Remove(old_short_name, entry.reference);
+      record->RemoveFileName(old_short_name);
+    }
+    entries_.Add(entry.reference, value);
+    record->AddFileName(value);
+  });
+}
+
+// --- Backup -------------------------------------------------------------------------------------
+
+std::unique_ptr<FileSystemDriver::BackupObject> NTFSDirectory::CreateBackupObject(
+    IteratorObject* child, uint32_t flags) {
+  if (!child) return std::make_unique<BackupObject>(object_, flags);
+  if (child->GetKind() != object_kind::file_symlink) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
+  }
+  return OpenFileAt(*child)->CreateBackupObject(flags);
+}
+
+std::unique_ptr<FileSystemDriver::RestoreObject> NTFSDirectory::CreateRestoreObject(
+    uint32_t flags) {
+  return std::make_unique<RestoreObject>(object_, flags);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,258 @@
+#include "fs_drivers/ntfs/ntfs_driver.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "fs_drivers/ntfs/allocation_bitmap.h"
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/encryption.h"
+#include "fs_drivers/ntfs/log_file.h"
+#include "fs_drivers/ntfs/mft.h"
+#include "fs_drivers/ntfs/ntfs_directory.h"
+#include "fs_drivers/ntfs/ntfs_file.h"
+#include "fs_drivers/ntfs/secure_file.h"
+#include "fs_drivers/ntfs/volume_indexes.h"
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/upcase.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kLargestTable = 1 << 20;
+
+[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
+  throw Common::Error(site, file_errors::kFileCorrupted);
+}
+
+}  // namespace
+
+NTFSDriver::NTFSDriver(const DriverVolume& volume)
+    : FileSystemDriverWindows(volume),
+      volume_id_(16),
+      filter_(volume.filter.bytes.begin(), volume.filter.bytes.end()),
+      filter_count_(std::min<uint64_t>(volume.filter.bit_count, 8 * filter_.size())),
+      certificates_(&CertificateStore::System()) {
+  if (SectorSize() < 512 || volume.boot_sector.size() < SectorSize()) ThrowCorrupted(Here());
+  const auto boot = ParseBootSector(volume.boot_sector.first(SectorSize()));
+  if (!boot || boot->ClusterSectors() > SectorCount() ||
+      boot->ClusterCount() > std::numeric_limits<uint32_t>::max()) {
+    ThrowCorrupted(Here());
+  }
+  geometry_ = *boot;
+  mft_ = std::make_unique<Mft>(*this);
+  mft_->Open();
+  ReadAttributeDefinitions();
+  ReadUpcaseTable();
+  ReadVersion();
+  bitmap_file_ = OpenRecord(system_record::kBitmap);
+  clusters_ = std::make_unique<AllocationBitmap>(*this, bitmap_file_->Require(AttributeType::kData),
+                                                 geometry_.ClusterCount());
+}
+
+NTFSDriver::~NTFSDriver() {
+  Close();
+  try {
+    FlushCache();  // what closing the last folders has changed
+  } catch (...) {
+  }
+}
+
+void NTFSDriver::ReadVersion() {
+  const auto file = OpenRecord(system_record::kVolume);
+  uint8_t information[volume_information::kSize];
+  Stream& stored = file->Require(AttributeType::kVolumeInformation);
+  if (stored.Read(information, 0, sizeof(information)) < sizeof(information)) {
+    throw Common::Error(Here(), file_errors::kReadFailed);
+  }
+  version_ = volume_information::kMajorVersion.Get(information) << 8 |
+             volume_information::kMinorVersion.Get(information);
+  Stream* id = IsVersion3() ? file->Open(AttributeType::kObjectId) : nullptr;
+  if (id && id->GetSize() >= volume_id_.size()) id->Read(volume_id_.data(), 0, volume_id_.size());
+}
+
+void NTFSDriver::ReadAttributeDefinitions() {
+  using namespace attribute_definition;
+  constexpr uint32_t kResident = 0x40;
+  const auto file = OpenRecord(system_record::kAttributeDefinitions);
+  const std::vector<uint8_t> table = file->Require(AttributeType::kData).ReadAll(kLargestTable);
+  if (table.size() % kSize != 0) ThrowCorrupted(Here());
+  for (size_t offset = 0; offset < table.size(); offset += kSize) {
+    const uint8_t* entry = table.data() + offset;
+    const AttributeType type{kType.Get(entry)};
+    AttributeDefinition definition{(kFlags.Get(entry) & kResident) != 0, kSmallestSize.Get(entry),
+                                   kLargestSize.Get(entry)};
+    if (type == AttributeType::kBitmap && definition.smallest_size == 0) {
+      definition.smallest_size = 8;
+      definition.largest_size = std::max<uint64_t>(definition.largest_size, 8);
+    }
+    definitions_.emplace(type, definition);
+    if (type == AttributeType::kEnd) break;
+  }
+}
+
+void NTFSDriver::ReadUpcaseTable() {
+  const auto file = OpenRecord(system_record::kUpcase);
+  const std::vector<uint8_t> table = file->Require(AttributeType::kData).ReadAll(kLargestTable);
+  upcase_.resize(table.size() / 2);
+  std::memcpy(upcase_.data(), table.data(), 2 * upcase_.size());
+  if (!IsSoundUpcaseTable(upcase_)) ThrowCorrupted(Here());
+}
+
+const AttributeDefinition& NTFSDriver::DefinitionOf(AttributeType type) const {
+  const auto definition = definitions_.find(type);
+  if (definition == definitions_.end()) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
+  }
+  return definition->second;
+}
+
+// --- The volume ---------------------------------------------------------------------------------
+
+i_dir::space NTFSDriver::GetSpaceInfo() {
+  const uint64_t free = clusters_->CountFree() * ClusterSize();
+  return {geometry_.total_sectors * SectorSize(), free, free};
+}
+
+std::u16string NTFSDriver::GetVolumeLabel() {
+  const auto file = OpenRecord(system_record::kVolume);
+  Stream* stored = file->Open(AttributeType::kVolumeName);
+  if (!stored) return {};
+  std::u16string label(stored->GetSize() / 2, u'\0');
+  label.resize(stored->Read(label.data(), 0, 2 * label.size()) / 2);
+  return label;
+}
+
+uint64_t NTFSDriver::GetRootId() { return OpenRecord(system_record::kRoot)->reference(); }
+
+int32_t NTFSDriver::CompareNames(const the_identifier& a, const the_identifier& b) {
+  const auto order = ntfs::CompareNames(a.name(), b.name(), upcase_);
+  return (order > 0) - (order < 0);
+}
+
+void NTFSDriver::NormalizeName(std::u16string& name) {
+  for (char16_t& unit : name) {
+    if (unit < upcase_.size()) unit = upcase_[unit];
+  }
+}
+
+void NTFSDriver::Control(control_request& request) {
+  if (auto* hiding = request.As<HideSystemFilesRequest>()) {
+    hiding->set ? void(hides_system_files_ = hiding->hide)
+                : void(hiding->hide = hides_system_files_);
+  } else {
+    FileSystemDriver::Control(request);
+  }
+}
+
+bool NTFSDriver::IsRecordFiltered(uint64_t record) const {
+  if (filter_count_ == 0) return false;
+  return record >= filter_count_ || !TestBit(filter_.data(), record);
+}
+
+bool NTFSDriver::IsHidden(uint64_t record, uint64_t parent) const {
+  return IsRecordFiltered(record) || (hides_system_files_ && IsSystemFile(record, parent));
+}
+
+// --- Objects ------------------------------------------------------------------------------------
+
+std::shared_ptr<BaseFileRecord> NTFSDriver::OpenRecord(uint64_t number) {
+  std::shared_ptr<BaseFileRecord> record = records_[number].lock();
+  if (!record) {
+    record = std::make_shared<BaseFileRecord>(*this, number);
+    Register(record);
+  }
+  return record;
+}
+
+void NTFSDriver::Register(const std::shared_ptr<BaseFileRecord>& record) {
+  std::erase_if(records_, [](const auto& entry) { return entry.second.expired(); });
+  records_[record->number()] = record;
+}
+
+std::shared_ptr<BaseFileRecord> NTFSDriver::GetFileRecord(uint64_t reference) {
+  std::shared_ptr<BaseFileRecord> record = OpenRecord(RecordNumber(reference));
+  if (record->reference() != reference) ThrowCorrupted(Here());
+  return record;
+}
+
+std::shared_ptr<NTFSFile> NTFSDriver::OpenFile(uint64_t reference) {
+  std::shared_ptr<BaseFileRecord> record = GetFileRecord(reference);
+  std::shared_ptr<NTFSFile> file = files_[record->number()].lock();
+  if (!file) {
+    std::erase_if(files_, [](const auto& entry) { return entry.second.expired(); });
+    file = std::make_shared<NTFSFile>(*this, std::move(record));
+    files_[RecordNumber(reference)] = file;
+  }
+  return file;
+}
+
+std::shared_ptr<FileSystemDriver::DirectoryObject> NTFSDriver::OpenObject(uint64_t id) {
+  if (id != 0 && RecordNumber(id) < system_record::kFirstUserFile) {
+    throw Common::Error(Here(), file_errors::kNotFound);
+  }
+  return std::make_shared<NTFSDirectory>(
+      *this, id, id == 0 ? OpenRecord(system_record::kRoot) : GetFileRecord(id));
+}
+
+SecureFile* NTFSDriver::GetSecureFile() {
+  if (!secure_file_ && IsVersion3()) secure_file_ = std::make_unique<SecureFile>(*this);
+  return secure_file_.get();
+}
+
+ObjectIdIndex* NTFSDriver::GetObjectIds() {
+  if (!object_ids_ && IsVersion3()) object_ids_ = std::make_unique<ObjectIdIndex>(*this);
+  return object_ids_.get();
+}
+
+ReparseIndex* NTFSDriver::GetReparsePoints() {
+  if (!reparse_points_ && IsVersion3()) reparse_points_ = std::make_unique<ReparseIndex>(*this);
+  return reparse_points_.get();
+}
+
+// --- Clusters -----------------------------------------------------------------------------------
+
+void NTFSDriver::ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> bytes) {
+  const BlockRef block = GetBlock(lcn * geometry_.cluster_size, geometry_.cluster_size);
+  std::ranges::copy(block.bytes().subspan(offset, bytes.size()), bytes.begin());
+}
+
+void NTFSDriver::WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
+                              bool keep_rest) {
+  // A change must be able to bring back what was there, even if it had become free.
+  const bool read = keep_rest || changes_.active();
+  const BlockRef block = GetBlock(lcn * geometry_.cluster_size, geometry_.cluster_size,
+                                  read ? Fill::kRead : Fill::kNone);
+  PrepareBlockWrite(block);
+  changes_.Remember(block);
+  if (!keep_rest) std::ranges::fill(block.bytes(), 0);
+  std::ranges::copy(bytes, block.bytes().begin() + offset);
+  block.MarkDirty();
+}
+
+std::vector<BitRun> NTFSDriver::AllocateClusters(uint64_t count) {
+  return clusters_->Allocate(count);
+}
+
+void NTFSDriver::FreeClusters(const RunList& runs) {
+  for (const Run& run : runs.runs()) {
+    if (!run.is_hole()) clusters_->Free({run.lcn, run.lcn + run.length});
+  }
+}
+
+void NTFSDriver::PrepareToWrite() {
+  if (log_state_ != LogState::kNotReset) return;
+  log_state_ = LogState::kBeingReset;
+  try {
+    const auto file = OpenRecord(system_record::kLogFile);
+    // It must be on the device before anything else is: an old log would undo the rest.
+    if (ResetLogFile(file->Require(AttributeType::kData))) FlushCache();
+  } catch (...) {
+    log_state_ = LogState::kNotReset;
+    throw;
+  }
+  log_state_ = LogState::kReset;
+}
+
+}  // namespace ntfs

@@ -1,0 +1,167 @@
+// The driver of NTFS volumes: their geometry, and the objects that all files share.
+//
+// Whatever changes the volume's own structures does so within Change(), which undoes a change whose
+// steps do not all succeed. Nothing is changed in memory only: blocks hold it, or it is on disk.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+#include "fs_drivers/driver_objects.h"
+#include "fs_drivers/file_system_driver.h"
+#include "fs_drivers/ntfs/change_log.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/ntfs/attribute.h"
+#include "fs_formats/ntfs/boot_sector.h"
+#include "fs_formats/ntfs/file_reference.h"
+#include "fs_formats/ntfs/run_list.h"
+
+namespace ntfs {
+
+class AllocationBitmap;
+class BaseFileRecord;
+class CertificateStore;
+class Mft;
+class NTFSFile;
+class ObjectIdIndex;
+class ReparseIndex;
+class SecureFile;
+
+// What a volume allows an attribute of some type to be.
+struct AttributeDefinition {
+  bool must_be_resident = false;
+  uint64_t smallest_size = 0;
+  uint64_t largest_size = 0;
+};
+
+// Asks for and sets whether the system's own files are hidden from who opens files by name. They
+// are never listed.
+struct HideSystemFilesRequest : ControlRequest<ControlCode("SYPR")> {
+  bool set = false;
+  bool hide = true;
+};
+
+class NTFSDriver final : public FileSystemDriverWindows {
+ public:
+  explicit NTFSDriver(const DriverVolume& volume);
+  ~NTFSDriver() override;
+
+  i_dir::space GetSpaceInfo() override;
+  std::u16string GetVolumeLabel() override;
+  std::string_view GetName() const override { return "NTFS"; }
+  uint64_t GetRootId() override;
+  int32_t CompareNames(const the_identifier& a, const the_identifier& b) override;
+  void NormalizeName(std::u16string& name) override;
+  void Control(control_request& request) override;
+  bool CanBackup() const override { return true; }
+  bool CanRestore() const override { return true; }
+
+  const BootSector& geometry() const { return geometry_; }
+  uint32_t ClusterSize() const { return geometry_.ClusterBytes(); }
+  bool IsVersion3() const { return version_ >= 0x300; }
+  std::span<const char16_t> upcase() const { return upcase_; }
+  std::span<const uint8_t> volume_id() const { return volume_id_; }  // 16 bytes
+  // Throws "not supported" for a type that the volume does not know.
+  const AttributeDefinition& DefinitionOf(AttributeType type) const;
+
+  Mft& mft() { return *mft_; }
+  // Made on first use. Each is null on a volume that has no such file.
+  SecureFile* GetSecureFile();
+  ObjectIdIndex* GetObjectIds();
+  ReparseIndex* GetReparsePoints();
+
+  // Opens the keys of encrypted files; at first the system's.
+  CertificateStore& certificates() { return *certificates_; }
+  void UseCertificates(CertificateStore& store) { certificates_ = &store; }
+
+  // The one object of a file, by the number of its first record or by its reference, which must be
+  // up to date.
+  std::shared_ptr<BaseFileRecord> OpenRecord(uint64_t number);
+  std::shared_ptr<BaseFileRecord> GetFileRecord(uint64_t reference);
+  void Register(const std::shared_ptr<BaseFileRecord>& record);
+
+  // The object of a file for its users, shared by all of them.
+  std::shared_ptr<NTFSFile> OpenFile(uint64_t reference);
+
+  // Whether nobody may see this record, or open it by a name in this folder. Numbers without their
+  // sequence numbers.
+  bool IsRecordFiltered(uint64_t record) const;
+  bool IsHidden(uint64_t record, uint64_t parent) const;
+  static bool IsSystemFile(uint64_t record, uint64_t parent) {
+    return record < system_record::kFirstUserFile ||
+           (parent < system_record::kFirstUserFile && parent != system_record::kRoot);
+  }
+
+  // Runs `steps`, all or nothing. The first change of all throws when the volume takes none.
+  template <typename Steps>
+  auto Change(Steps steps) -> decltype(steps()) {
+    PrepareToWrite();
+    changes_.Begin();
+    try {
+      if constexpr (std::is_void_v<decltype(steps())>) {
+        steps();
+        changes_.Keep();
+      } else {
+        auto result = steps();
+        changes_.Keep();
+        return result;
+      }
+    } catch (...) {
+      changes_.Undo();
+      throw;
+    }
+  }
+  uint64_t undone() const { return changes_.undone(); }
+
+  // Clusters. What is written within a change can be undone, but for what WriteSectors writes.
+  void ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> bytes);
+  // The rest of a cluster whose old contents do not matter becomes zeros.
+  void WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
+                    bool keep_rest = true);
+  // In as few runs as the volume offers. Fewer than asked only when it is full.
+  std::vector<BitRun> AllocateClusters(uint64_t count);
+  void FreeClusters(const RunList& runs);
+
+  // Makes the log forget what it would repair, before the first change.
+  void PrepareToWrite();
+
+  // Moves with every change of an index, so that positions in one know when to look again.
+  uint64_t index_changes() const { return index_changes_ + undone(); }
+  void NoteIndexChange() { ++index_changes_; }
+
+ private:
+  std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
+
+  void ReadVersion();
+  void ReadAttributeDefinitions();
+  void ReadUpcaseTable();
+
+  BootSector geometry_;
+  ChangeLog changes_;
+  uint64_t index_changes_ = 0;
+  enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
+  bool hides_system_files_ = true;
+  uint16_t version_ = 0;
+  std::vector<uint8_t> volume_id_;
+  std::vector<uint8_t> filter_;
+  uint64_t filter_count_ = 0;
+  std::map<AttributeType, AttributeDefinition> definitions_;
+  std::vector<char16_t> upcase_;
+
+  CertificateStore* certificates_;
+
+  std::map<uint64_t, std::weak_ptr<BaseFileRecord>> records_;  // by number
+  std::map<uint64_t, std::weak_ptr<NTFSFile>> files_;          // likewise
+  std::unique_ptr<Mft> mft_;
+  std::shared_ptr<BaseFileRecord> bitmap_file_;
+  std::unique_ptr<AllocationBitmap> clusters_;
+  std::unique_ptr<SecureFile> secure_file_;
+  std::unique_ptr<ObjectIdIndex> object_ids_;
+  std::unique_ptr<ReparseIndex> reparse_points_;
+};
+
+}  // namespace ntfs

@@ -1,0 +1,383 @@
+#include "fs_drivers/ntfs/stream.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/encryption.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/lznt1.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr uint64_t kLargestUnit = 64 << 20;
+
+[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
+  throw Common::Error(site, file_errors::kFileCorrupted);
+}
+
+constexpr uint64_t DivideUp(uint64_t value, uint64_t unit) {
+  return value / unit + (value % unit != 0);
+}
+
+uint64_t InitializedSize(Attribute first) {
+  return std::min(attribute::kInitializedSize.Get(first.bytes()), first.data_size());
+}
+
+}  // namespace
+
+Stream::Stream(NTFSDriver& driver, BaseFileRecord& file, AttributeType type, std::u16string name)
+    : driver_(driver), file_(file), type_(type), name_(std::move(name)) {}
+
+Stream::~Stream() = default;
+
+Attribute Stream::First() {
+  const auto place = file_.Find(type_, name_);
+  if (!place) ThrowCorrupted(Here());
+  return place->attribute;
+}
+
+const RunList& Stream::Runs() {
+  if (!runs_known_ || undone_ != driver_.undone()) LoadRuns();
+  return runs_;
+}
+
+// The MFT's own list may lie in records that are read through its first runs: those count as known
+// while the others are on their way.
+void Stream::LoadRuns() {
+  runs_ = RunList();
+  undone_ = driver_.undone();
+  runs_known_ = true;
+  try {
+    for (const uint64_t vcn : file_.PiecesOf(type_, name_)) {
+      const auto place = file_.Find(type_, name_, vcn);
+      if (!place || vcn != runs_.end_vcn()) ThrowCorrupted(Here());
+      const auto piece = place->attribute.ReadRuns(driver_.geometry().ClusterCount());
+      if (!piece) ThrowCorrupted(Here());
+      for (const Run& run : piece->runs()) runs_.Append(run.lcn, run.length);
+    }
+  } catch (...) {
+    runs_known_ = false;
+    throw;
+  }
+}
+
+// --- Questions ----------------------------------------------------------------------------------
+
+uint64_t Stream::GetSize() {
+  const Attribute first = First();
+  return first.resident() ? first.value().size() : first.data_size();
+}
+
+uint64_t Stream::GetAllocatedSize() {
+  const Attribute first = First();
+  return first.resident() ? first.length() - attribute::kValueOffset.Get(first.bytes())
+                          : attribute::kAllocatedSize.Get(first.bytes());
+}
+
+uint64_t Stream::GetFirstSector() {
+  if (First().resident()) return 0;
+  const auto& runs = Runs().runs();
+  const auto run = std::ranges::find_if(runs, [](const Run& each) { return !each.is_hole(); });
+  return run == runs.end() ? 0 : run->lcn * driver_.geometry().cluster_size;
+}
+
+bool Stream::IsEncrypted() { return First().flags() & attribute::kEncrypted; }
+
+uint64_t Stream::CompressionUnit() {
+  const Attribute first = First();
+  if (first.resident() || !(first.flags() & attribute::kHasHoles)) return 0;
+  const uint8_t exponent = attribute::kCompressionUnit.Get(first.bytes());
+  if (exponent == 0) return 0;
+  if (exponent > 26 || uint64_t{driver_.ClusterSize()} << exponent > kLargestUnit) {
+    ThrowCorrupted(Here());
+  }
+  return uint64_t{driver_.ClusterSize()} << exponent;
+}
+
+FileSystemDriver::FileObject::Extent Stream::GetExtent(uint64_t offset) {
+  using Extent = FileSystemDriver::FileObject::Extent;
+  const Attribute first = First();
+  const bool has_place =
+      !first.resident() && !(first.flags() & (attribute::kCompressionMask | attribute::kEncrypted));
+  const uint64_t sector = driver_.SectorSize();
+  const uint64_t size = GetSize();
+  const uint64_t initialized = has_place ? InitializedSize(first) : 0;
+  if (!has_place || (initialized < size && initialized % sector != 0)) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
+  }
+  if (offset >= size || offset % sector != 0) {
+    throw Common::Error(Here(), file_errors::kEndOfFile);
+  }
+  if (offset >= initialized) return {Extent::kHole, DivideUp(size - offset, sector)};
+
+  const auto run = Runs().Find(offset / driver_.ClusterSize());
+  if (!run) ThrowCorrupted(Here());
+  const uint64_t cluster_sectors = driver_.geometry().cluster_size;
+  const uint64_t skipped = offset / sector % cluster_sectors;
+  return {
+      run->is_hole() ? Extent::kHole : run->lcn * cluster_sectors + skipped,
+      std::min(run->length * cluster_sectors - skipped, DivideUp(initialized - offset, sector))};
+}
+
+std::vector<AllocatedRange> Stream::GetAllocatedRanges(uint64_t offset, uint64_t length) {
+  const uint64_t size = GetSize();
+  if (offset >= size || length == 0) return {};
+  const uint64_t end = std::min(length, size - offset) + offset;
+  const uint64_t unit = CompressionUnit();
+  if (unit == 0) return {{offset, end - offset}};
+
+  std::vector<AllocatedRange> ranges;
+  for (const Run& run : Runs().runs()) {
+    if (run.is_hole()) continue;
+    // A unit that has clusters has data up to its end.
+    const uint64_t from = std::max(run.vcn * driver_.ClusterSize() / unit * unit, offset);
+    const uint64_t to = std::min(DivideUp(run.end() * driver_.ClusterSize(), unit) * unit, end);
+    if (from >= to) continue;
+    if (!ranges.empty() && from <= ranges.back().offset + ranges.back().length) {
+      ranges.back().length = to - ranges.back().offset;
+    } else {
+      ranges.push_back({from, to - from});
+    }
+  }
+  return ranges;
+}
+
+// --- Reading ------------------------------------------------------------------------------------
+
+uint64_t Stream::Read(void* buffer, uint64_t offset, uint64_t size, Path path) {
+  auto* to = static_cast<uint8_t*>(buffer);
+  const Attribute first = First();
+  if (first.resident()) {
+    const std::span<const uint8_t> value = first.value();
+    if (offset >= value.size()) return 0;
+    size = std::min<uint64_t>(size, value.size() - offset);
+    std::memcpy(to, value.data() + offset, size);
+    return size;
+  }
+  if (offset >= first.data_size()) return 0;
+  size = std::min(size, first.data_size() - offset);
+  ReadStored(to, offset, size, path);
+  return size;
+}
+
+void Stream::ReadStored(uint8_t* buffer, uint64_t offset, uint64_t size, Path path) {
+  const Attribute first = First();
+  const uint64_t initialized = InitializedSize(first);
+  const uint64_t stored = offset < initialized ? std::min(size, initialized - offset) : 0;
+  const bool compressed = first.flags() & attribute::kCompressionMask;
+  if (first.flags() & attribute::kEncrypted) {
+    // A hole would be deciphered like data.
+    if (first.flags() & attribute::kHasHoles) {
+      throw Common::Error(Here(), file_errors::kNotSupported);
+    }
+    ReadEncrypted(buffer, offset, stored);
+  } else if (compressed && CompressionUnit() > 0) {
+    ReadCompressed(buffer, offset, stored);
+  } else {
+    ReadClusters(buffer, offset, stored, path);
+  }
+  std::memset(buffer + stored, 0, size - stored);
+}
+
+uint64_t Stream::ReadRaw(void* buffer, uint64_t offset, uint64_t size) {
+  const uint64_t sector = driver_.SectorSize();
+  const uint64_t end = DivideUp(GetSize(), sector) * sector;
+  if (offset >= end) return 0;
+  size = std::min(size, end - offset);
+  ReadClusters(static_cast<uint8_t*>(buffer), offset, size, Path::kDirect);
+  return size;
+}
+
+std::vector<uint8_t> Stream::ReadAll(uint64_t largest) {
+  const uint64_t size = GetSize();
+  if (size > largest) ThrowCorrupted(Here());
+  std::vector<uint8_t> value(size);
+  if (Read(value.data(), 0, size) != size) throw Common::Error(Here(), file_errors::kReadFailed);
+  return value;
+}
+
+void Stream::ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path path) {
+  const uint64_t cluster = driver_.ClusterSize();
+  const uint64_t sector = driver_.SectorSize();
+  while (size > 0) {
+    const auto run = Runs().Find(offset / cluster);
+    if (!run) ThrowCorrupted(Here());
+    const uint64_t within = offset % cluster;
+    uint64_t count = std::min(size, run->length * cluster - within);
+    if (run->is_hole()) {
+      std::memset(buffer, 0, count);
+    } else if (path == Path::kDirect && within % sector == 0 && count >= sector) {
+      count -= count % sector;
+      const uint64_t first = run->lcn * driver_.geometry().cluster_size + within / sector;
+      driver_.ReadSectors(buffer, first, count / sector);
+    } else {
+      // Up to where whole sectors begin, or the end of the cluster.
+      const uint64_t end = path == Path::kDirect ? sector - within % sector : cluster - within;
+      count = std::min(count, end);
+      driver_.ReadCluster(run->lcn, within, {buffer, count});
+    }
+    buffer += count;
+    offset += count;
+    size -= count;
+  }
+}
+
+void Stream::ReadEncrypted(uint8_t* buffer, uint64_t offset, uint64_t size) {
+  if (!cipher_) cipher_ = std::make_unique<FileCipher>(driver_.certificates(), file_);
+  constexpr uint64_t kPiece = 64 << 10;
+  const uint64_t sector = driver_.SectorSize();
+  std::vector<uint8_t> piece;
+  while (size > 0) {
+    const uint64_t first = offset / sector * sector;
+    const uint64_t count = std::min(size, kPiece - (offset - first));
+    piece.resize(DivideUp(offset - first + count, sector) * sector);
+    ReadClusters(piece.data(), first, piece.size(), Path::kDirect);
+    cipher_->Decrypt(piece, first, sector);
+    std::memcpy(buffer, piece.data() + (offset - first), count);
+    buffer += count;
+    offset += count;
+    size -= count;
+  }
+}
+
+void Stream::ReadCompressed(uint8_t* buffer, uint64_t offset, uint64_t size) {
+  const uint64_t unit_size = CompressionUnit();
+  const uint64_t unit_clusters = unit_size / driver_.ClusterSize();
+  std::vector<uint8_t> unit;
+  while (size > 0) {
+    const uint64_t first_vcn = offset / unit_size * unit_clusters;
+    const uint64_t within = offset % unit_size;
+    const uint64_t count = std::min(size, unit_size - within);
+    const uint64_t allocated = AllocatedInUnit(first_vcn, unit_clusters);
+    if (allocated == 0) {
+      std::memset(buffer, 0, count);
+    } else if (allocated == unit_clusters) {
+      ReadClusters(buffer, offset, count, Path::kDirect);
+    } else {
+      std::vector<uint8_t> packed(allocated * driver_.ClusterSize());
+      ReadClusters(packed.data(), first_vcn * driver_.ClusterSize(), packed.size(), Path::kDirect);
+      if (count == unit_size) {
+        DecompressLznt1(packed, {buffer, count});
+      } else {
+        unit.resize(unit_size);
+        DecompressLznt1(packed, unit);
+        std::memcpy(buffer, unit.data() + within, count);
+      }
+    }
+    buffer += count;
+    offset += count;
+    size -= count;
+  }
+}
+
+uint64_t Stream::AllocatedInUnit(uint64_t first_vcn, uint64_t clusters) {
+  uint64_t allocated = 0;
+  while (allocated < clusters) {
+    const auto run = Runs().Find(first_vcn + allocated);
+    if (!run) ThrowCorrupted(Here());
+    if (run->is_hole()) break;
+    allocated += std::min(run->length, clusters - allocated);
+  }
+  return allocated;
+}
+
+// --- Writing ------------------------------------------------------------------------------------
+
+void Stream::RequireWritable() {
+  const Attribute first = First();
+  if (first.resident()) return;
+  if (first.flags() & attribute::kHasHoles) {
+    throw Common::Error(Here(), file_errors::kWriteFailed);
+  }
+  if (first.flags() & attribute::kEncrypted) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
+  }
+}
+
+uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path path) {
+  if (size == 0) return 0;
+  RequireWritable();
+  if (size > ~offset) return 0;
+  if (offset + size > GetSize()) {
+    uint64_t end = 0;
+    try {
+      end = driver_.Change([&] { return Resize(offset + size, WhenFull::kTakeWhatIsThere); });
+    } catch (const Common::Error& error) {
+      if (error.Code() != file_errors::kDiskFull.code) throw;
+      end = GetSize();
+    }
+    if (end <= offset) return 0;
+    size = std::min(size, end - offset);
+  }
+  driver_.PrepareToWrite();
+
+  const auto* from = static_cast<const uint8_t*>(bytes);
+  const BaseFileRecord::Place place = *file_.Find(type_, name_);
+  if (place.attribute.resident()) {
+    driver_.Change([&] {
+      std::memcpy(place.attribute.value().data() + offset, from, size);
+      file_.Store(place.record);
+    });
+    return size;
+  }
+  const uint64_t initialized = InitializedSize(place.attribute);
+  if (initialized < offset) {
+    WriteClusters(nullptr, initialized, offset - initialized, initialized, path);
+  }
+  WriteClusters(from, offset, size, initialized, path);
+  RaiseInitializedSize(offset + size);
+  return size;
+}
+
+// Without `bytes`, zeros. Clusters that begin at or behind `initialized` hold nothing to be kept.
+void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
+                           uint64_t initialized, Path path) {
+  const uint64_t cluster = driver_.ClusterSize();
+  const uint64_t sector = driver_.SectorSize();
+  static constexpr uint64_t kZeros = 256 << 10;
+  const std::vector<uint8_t> zeros(bytes ? 0 : std::min(size, kZeros));
+  while (size > 0) {
+    const auto run = Runs().Find(offset / cluster);
+    if (!run || run->is_hole()) ThrowCorrupted(Here());
+    const uint64_t within = offset % cluster;
+    uint64_t count = std::min(size, run->length * cluster - within);
+    if (!bytes) count = std::min<uint64_t>(count, zeros.size());
+    const uint8_t* from = bytes ? bytes : zeros.data();
+    if (path == Path::kDirect && within % sector == 0 && count >= sector) {
+      count -= count % sector;
+      const uint64_t first = run->lcn * driver_.geometry().cluster_size + within / sector;
+      driver_.WriteSectors(from, first, count / sector);
+    } else {
+      const uint64_t end = path == Path::kDirect ? sector - within % sector : cluster - within;
+      count = std::min(count, end);
+      const bool keep_rest = within > 0 || offset < initialized;
+      driver_.WriteCluster(run->lcn, within, {from, count}, keep_rest);
+    }
+    if (bytes) bytes += count;
+    offset += count;
+    size -= count;
+  }
+}
+
+void Stream::RaiseInitializedSize(uint64_t size) {
+  const BaseFileRecord::Place place = *file_.Find(type_, name_);
+  if (attribute::kInitializedSize.Get(place.attribute.bytes()) >= size) return;
+  driver_.Change([&] {
+    attribute::kInitializedSize.Set(place.attribute.bytes(), size);
+    file_.Store(place.record);
+  });
+}
+
+void Stream::WriteAll(const void* bytes, uint64_t offset, uint64_t size) {
+  if (Write(bytes, offset, size) != size) throw Common::Error(Here(), file_errors::kDiskFull);
+}
+
+void Stream::SetValue(std::span<const uint8_t> value) {
+  SetSize(value.size());
+  WriteAll(value.data(), 0, value.size());
+}
+
+}  // namespace ntfs
