@@ -26,8 +26,9 @@
 // A partition of an image. Any thread may use it; all that come from one image take turns.
 class VirtualPartitionImage : public Fdisk::SimpleDisk {
  public:
-  // The blocks whose files were left out of the image; without bits when there are none.
-  virtual const Bitmap& GetExclusions() const = 0;
+  // Of a partition that was stored without some of its files: a set bit for each file record (FAT:
+  // cluster) that was kept. Without bits when all were.
+  virtual const Bitmap& GetKeptFiles() const = 0;
 
   // About where a sector lies in the archive, for callers that want to read in that order; 0 when
   // it is not stored.

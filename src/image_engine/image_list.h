@@ -59,7 +59,7 @@ struct PartitionItem {
   enum Range {
     kChunkIndex,
     kChunkDigests,
-    kExclusions,    // a bitmap of the blocks whose files were left out
+    kKeptFiles,     // of a partition stored without some of its files: a bitmap of the others
     kUnknownRange,  // only carried along
     kMetadataChunks,
     kPresentBlocks,

@@ -81,7 +81,7 @@ struct ExtentTable {
 
 struct PartitionDescriptor {
   bool sector_by_sector = false;  // copied without regard to its file system: never repaired
-  bool files_left_out = false;    // the image stores which blocks these had
+  bool files_left_out = false;    // the image stores which ones were kept
   std::u16string name;
 
   // The partition of an earlier point in time that this one was made from or builds on, as an index

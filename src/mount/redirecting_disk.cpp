@@ -205,8 +205,10 @@ Common::Error SimpleDiskRedirector::LoadMap() {
     const uint64_t disk_size = SectorCount(*this) * GetSectorSize();
     const bool in_order =
         offset >= free_from && offset < disk_size && length > 0 && length <= disk_size - offset;
+    const bool in_sectors = offset % GetSectorSize() == 0 && length % GetSectorSize() == 0;
     const bool in_data = position <= table_position && length <= table_position - position;
-    if (!in_order || !in_data) return Common::Error(Here(), file_errors::kFileCorrupted);
+    if (!in_order || !in_sectors || !in_data)
+      return Common::Error(Here(), file_errors::kFileCorrupted);
     replacements_.emplace_hint(replacements_.end(), offset, Replacement{length, position});
     free_from = offset + length;
   }

@@ -109,6 +109,41 @@ TEST(FreeBlockListTest, KeepsBlocksInPages) {
   EXPECT_EQ(CodeOf([&] { FreeBlockList(storage, 2); }), resizer_errors::kCorruptArchive.code);
 }
 
+TEST(FreeBlockListTest, KeepsWhatItCannotWrite) {
+  MemoryFile file(Bytes(2000 * 512));
+  BlockStorage storage(file);
+  storage.SetBlockSize(512);
+  FreeBlockList list(storage, kNoBlock);  // pages of 126
+  int writes = 0;
+  file.disk().fail = [&](const fixtures::Access& access) {
+    if (access.operation != fixtures::Operation::kWrite) return Common::Error();
+    ++writes;
+    return Common::Error(Here(), file_errors::kDiskFull);
+  };
+  for (uint32_t block = 0; block < 1000; ++block) list.Free(block);
+  EXPECT_EQ(writes, 1);
+  file.disk().fail = nullptr;
+  list.FlushAll();
+  FreeBlockList again(storage, list.start());
+  for (uint32_t block = 0; block < 1000; ++block) ASSERT_EQ(again.Take(), block);
+  EXPECT_FALSE(again.HasFree());
+}
+
+TEST(SlotTreeTest, IsReadThroughOneSoundRoot) {
+  MemoryFile file;
+  BlockStorage storage(file);
+  storage.SetBlockSize(512);
+  ChecksummedBlock root(512);
+  root.Set(3, 5);
+  root.Write(storage, storage.AppendBlock());
+  for (const auto& [first, copy] : {std::pair(0u, 7u), std::pair(7u, 0u)}) {
+    SlotTree tree(storage, nullptr, 100, 1);
+    tree.Open(first, copy);
+    EXPECT_EQ(tree.Get(3), 5u);
+    EXPECT_EQ(CodeOf([&] { tree.Resume(first, copy); }), resizer_errors::kCorruptArchive.code);
+  }
+}
+
 // Trees of one, two and three levels, at the counts of slots where they change.
 TEST(SlotTreeTest, GrowsWhereSlotsAreSet) {
   for (const uint32_t slots : {126u, 127u, 127u * 127 - 1, 127u * 127}) {

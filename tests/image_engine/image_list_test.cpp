@@ -69,7 +69,7 @@ constexpr char kPartition[] =
     "77 00 01 20 "                                               // error: archive corrupted
     "9f 00 01 02 "                                               // source item: 2
     "cb 00 03 41 00 e9 "                                         // label
-    "cc 00 01 0c cd 00 01 02 ";                                  // exclusions: 2 bytes at 12
+    "cc 00 01 0c cd 00 01 02 ";                                  // kept files: 2 bytes at 12
 constexpr char kExtraFile[] =
     "10 00 "
     "12 00 02 34 12 "  // size: 0x1234
@@ -146,7 +146,7 @@ TEST(ImageListTest, ReadsEveryKindOfItem) {
 
   const auto& partition = *info.items.Get<PartitionItem>(3);
   EXPECT_EQ(partition.ranges[PartitionItem::kChunkIndex], (ImageRange{0, 8}));
-  EXPECT_EQ(partition.ranges[PartitionItem::kExclusions], (ImageRange{12, 2}));
+  EXPECT_EQ(partition.ranges[PartitionItem::kKeptFiles], (ImageRange{12, 2}));
   EXPECT_EQ(partition.info.kind, FileSystemKind::kFat16);
   EXPECT_EQ(partition.info.file_system_sectors, 0x4fffu);
   EXPECT_EQ(partition.info.feature_flags, PartitionInfo::kFat12);

@@ -206,6 +206,25 @@ TEST(ImageReaderTest, ReadsPartitionsAsTheyWere) {
   }
 }
 
+TEST(ImageReaderTest, RefusesAnImageWithoutItems) {
+  EncryptionKeyBlob key;
+  ImageStreamInfo info;
+  EncryptionParameters parameters;
+  parameters.method = 1;
+  parameters.recipients = {{{}, {u'p', u'w'}}};
+  for (const bool is_protected : {false, true}) {
+    if (is_protected) {
+      ASSERT_FALSE(CreateProtectionHeader(parameters, key, info.protection_info));
+    }
+    auto file = std::make_unique<fixtures::MemoryFile>();
+    ImageFileWriter writer(*file);
+    WriteImageList(writer, info);
+    std::unique_ptr<BackupImageReader> image;
+    EXPECT_EQ(CreateBackupImageReader(std::move(file), image).Code(),
+              resizer_errors::kCorruptArchive.code);
+  }
+}
+
 TEST(ImageReaderTest, PartitionsCanBeReadFromAnyThread) {
   const ChunkGeometry geometry(512, 1, 8, 0);
   const Bytes sectors[] = {MakeSectors(512 * 64, 1), MakeSectors(512 * 64, 2)};
@@ -224,13 +243,13 @@ TEST(ImageReaderTest, PartitionsCanBeReadFromAnyThread) {
   EXPECT_THAT(good, ElementsAre(1, 1, 1, 1));
 }
 
-TEST(ImageReaderTest, TellsExclusionsAndPositions) {
+TEST(ImageReaderTest, TellsKeptFilesAndPositions) {
   // Chunks of 4 blocks with 2 sectors; the grid begins a sector early. The second chunk is zeros.
   Bytes sectors(512 * 23, 1);
   std::fill_n(sectors.begin() + 512 * 7, 512 * 8, uint8_t{0});
   ImageMaker maker;
   PartitionItem& partition = maker.AddSequential({512, 2, 4, 1}, sectors);
-  partition.ranges[PartitionItem::kExclusions] = {maker.file.size(), 2};
+  partition.ranges[PartitionItem::kKeptFiles] = {maker.file.size(), 2};
   maker.writer.BeginAppend(maker.file);
   maker.writer.WriteRaw(Bytes{0x05, 0x80});
   maker.AddSequential({512, 2, 4, 1}, sectors);
@@ -238,10 +257,10 @@ TEST(ImageReaderTest, TellsExclusionsAndPositions) {
   const auto image = OpenImage(bytes);
 
   const auto disk = OpenDisk(*image, 1);
-  ASSERT_EQ(disk->GetExclusions().count(), 16u);
-  EXPECT_EQ(disk->GetExclusions().CountSetBits(), 3u);
-  EXPECT_TRUE(disk->GetExclusions().Test(15));
-  EXPECT_EQ(OpenDisk(*image, 2)->GetExclusions().count(), 0u);
+  ASSERT_EQ(disk->GetKeptFiles().count(), 16u);
+  EXPECT_EQ(disk->GetKeptFiles().CountSetBits(), 3u);
+  EXPECT_TRUE(disk->GetKeptFiles().Test(15));
+  EXPECT_EQ(OpenDisk(*image, 2)->GetKeptFiles().count(), 0u);
 
   EXPECT_EQ(disk->GetPhysicalPosition(0), 0u);  // where the image begins
   EXPECT_EQ(disk->GetPhysicalPosition(1), 1u);

@@ -140,6 +140,13 @@ std::vector<Bytes> EveryPartition() {
   return stores;
 }
 
+TEST(ItemRecordsTest, RefusesAPartitionSchemeWithoutARecord) {
+  for (const uint32_t scheme : {3, 5, 6, 7, 128}) {
+    const ImageItem item(FullPartition(0, static_cast<PartitionScheme>(scheme)));
+    EXPECT_EQ(CodeOf([&] { Write(item); }), kInternalError) << scheme;
+  }
+}
+
 TEST(ItemRecordsTest, LosesNothingOfAPartition) {
   for (const Bytes& store : EveryPartition()) EXPECT_EQ(Write(Read(store)), store);
   const ImageItem item = Read(Write(ImageItem(FullPartition(10, PartitionScheme::kScheme64))));

@@ -120,6 +120,11 @@ TEST(RedirectingDisk, NeverWritesToAFileThatIsNoSideFile) {
   disk.reset();
   const std::vector<uint8_t> good = fixture.side->bytes;
 
+  std::vector<uint8_t> half_a_sector = good;
+  half_a_sector[good.size() - 16 - 24 + 9] /= 2;  // the length of the last entry
+  fixture.side->bytes = half_a_sector;
+  EXPECT_TRUE(Io(*fixture.Open(), IoOperation::kRead, 0, sector));
+
   std::mt19937 random(2);
   for (int i = 0; i < 3000; ++i) {
     std::vector<uint8_t> bad = good;

@@ -19,8 +19,11 @@ void BlockAllocator::Release(uint32_t block) {
 }
 
 void BlockAllocator::EndCommit() {
-  for (const uint32_t block : released_) free_blocks_.Free(block);
-  released_.clear();
+  while (!released_.empty()) {
+    const uint32_t block = released_.back();
+    released_.pop_back();  // first, or a failure would lead to a block that is freed twice
+    free_blocks_.Free(block);
+  }
 }
 
 uint32_t BlockAllocator::Note(uint32_t block) {

@@ -1,7 +1,7 @@
 #include "image_engine/blocks/free_block_list.h"
 
 #include <algorithm>
-#include <vector>
+#include <iterator>
 
 #include "fs_processors/errors.h"
 
@@ -23,33 +23,35 @@ uint32_t FreeBlockList::Take(uint32_t near) {
 
 void FreeBlockList::Free(uint32_t block) {
   blocks_.insert(block);
-  if (blocks_.size() < 2 * PageSize()) return;
+  if (blocks_.size() < 2 * PageSize() || page_failed_) return;
   try {
     WritePage();
   } catch (const Common::Error&) {  // the blocks stay in memory, and FlushAll tries again
+    page_failed_ = true;
   }
 }
 
 void FreeBlockList::FlushAll() {
   while (!blocks_.empty()) WritePage();
+  page_failed_ = false;
 }
 
 // A page lists its own block, too.
 void FreeBlockList::LoadPage() {
   page_.Read(storage_, start_);
-  std::vector<uint32_t> listed{start_};
+  std::set<uint32_t> listed{start_};
   for (uint32_t i = 0; i < PageSize() && page_.Get(i) != kNoBlock; ++i) {
-    listed.push_back(page_.Get(i));
+    listed.insert(page_.Get(i));
   }
-  if (std::ranges::max(listed) >= storage_.GetBlockCount()) throw CorruptImage(Here());
-  blocks_.insert(listed.begin(), listed.end());
+  if (*listed.rbegin() >= storage_.GetBlockCount()) throw CorruptImage(Here());
+  blocks_.merge(listed);  // cannot fail: a page counts as a whole or not at all
   start_ = page_.Get(PageSize());
 }
 
-// Of more than a page, the first blocks stay in memory: they are taken next.
+// Takes the last blocks, as many as fit: the first ones are taken next.
 void FreeBlockList::WritePage() {
-  auto first = blocks_.begin();
-  if (blocks_.size() > PageSize()) std::advance(first, PageSize());
+  const auto first = std::prev(
+      blocks_.end(), static_cast<ptrdiff_t>(std::min<size_t>(blocks_.size(), PageSize())));
   page_.Clear();
   uint32_t count = 0;
   for (auto block = first; block != blocks_.end(); ++block) page_.Set(count++, *block);

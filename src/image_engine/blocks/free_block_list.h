@@ -35,6 +35,7 @@ class FreeBlockList {
   ChecksummedBlock page_;
   uint32_t start_ = kNoBlock;  // the newest page that is not loaded
   std::set<uint32_t> blocks_;
+  bool page_failed_ = false;  // no more tries before the next FlushAll
 };
 
 }  // namespace resizer

@@ -51,15 +51,20 @@ SlotTree::SlotTree(BlockStorage& storage, BlockAllocator* allocator, uint32_t ch
       root_(storage.block_size()) {}
 
 void SlotTree::Open(uint32_t root, uint32_t root_copy) {
-  const uint64_t block_count = storage_.GetBlockCount();
-  if (root >= block_count || (root_copy >= block_count && root_copy != kNoBlock)) {
-    throw CorruptImage(Here());
-  }
   const bool copy_is_sound = ReadRoot(root_copy);
   if (!copy_is_sound && !ReadRoot(root)) throw CorruptImage(Here());
   root_places_ = {root, root_copy};
   // A commit writes the first place first, which must not be the only sound one.
   if (!copy_is_sound && root_copy != kNoBlock) std::swap(root_places_[0], root_places_[1]);
+}
+
+// A number behind the storage's end would some day name a block of something else.
+void SlotTree::Resume(uint32_t root, uint32_t root_copy) {
+  const uint64_t block_count = storage_.GetBlockCount();
+  if (root >= block_count || (root_copy >= block_count && root_copy != kNoBlock)) {
+    throw CorruptImage(Here());
+  }
+  Open(root, root_copy);
 }
 
 void SlotTree::BeginPointInTime() {
@@ -70,8 +75,8 @@ void SlotTree::BeginPointInTime() {
 }
 
 bool SlotTree::ReadRoot(uint32_t block) {
-  if (block == kNoBlock) return false;
   try {
+    if (block == kNoBlock || block >= storage_.GetBlockCount()) return false;
     root_.Read(storage_, block);
     return true;
   } catch (const Common::Error&) {

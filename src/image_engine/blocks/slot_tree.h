@@ -25,9 +25,11 @@ class SlotTree {
   SlotTree(BlockStorage& storage, BlockAllocator* allocator, uint32_t chunk_count,
            uint32_t slots_per_chunk);
 
-  // Takes a stored tree; without a copy that is kNoBlock. Throws CorruptImage when both are
-  // damaged.
+  // Takes a stored tree, to be read or to begin a point in time with; without a copy that is
+  // kNoBlock. Throws CorruptImage when both are damaged.
   void Open(uint32_t root, uint32_t root_copy);
+  // Takes one that is to be changed in its place.
+  void Resume(uint32_t root, uint32_t root_copy);
 
   // Begins a tree of its own: one that shares all blocks with the one that was opened, else one in
   // which every slot is kNoBlock. On disk after a commit.

@@ -26,6 +26,9 @@ class ImageListReader {
   // Whether the image still needs its key.
   bool IsEncrypted() const { return !key_check_.empty(); }
 
+  // Whether the image says that it has any item. A protected one tells so much without its key.
+  bool HasList() const { return end_.list.length != 0; }
+
   // What the key is made from; empty when the image needs none.
   const std::vector<uint8_t>& protection_info() const { return key_check_; }
 

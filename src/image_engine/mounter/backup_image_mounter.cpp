@@ -128,15 +128,31 @@ ImageStreamInfo BackupImageMounterImp::MakeNextInfo(ImageStreamInfo info) {
     auto& point = *info.items.Get<PointInTime>(*addition().point);
     point.data_size += addition().sizes.point_in_time;
     point.cumulative_data_size += addition().sizes.growth;
+    point.length = StreamSize() - point.start_offset;
   }
   addition().copies.AppendTo(info.items);
   RemoveDeletedItems(info.items);
   return info;
 }
 
+std::vector<std::shared_ptr<RandomAccessStream>> BackupImageMounterImp::CommitPartitions() {
+  std::vector<std::shared_ptr<RandomAccessStream>> open;
+  for (const auto& [item, partition] : addition().open_partitions) {
+    if (auto stream = partition.lock()) open.push_back(std::move(stream));
+  }
+  for (const auto& stream : open) {
+    Common::Error status;
+    stream->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+    if (status) throw status;
+  }
+  return open;
+}
+
 Common::Error BackupImageMounterImp::Commit() {
-  if (!changed_) return {};
-  return Change([&] {
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    if (!changed_) return;
+    const auto partitions = CommitPartitions();
     ImageStreamInfo next = MakeNextInfo(info_);
     if (auto& free_blocks = addition().free_blocks) {
       free_blocks->FlushAll();
@@ -149,6 +165,8 @@ Common::Error BackupImageMounterImp::Commit() {
     info_ = std::move(next);
     next_addition.back().start_offset = writer_.position();
     additions_.splice(additions_.end(), next_addition);
+    for (const auto& partition : partitions) partition->EndWriting();
+    changed_ = false;
     // The list that named them is only out of force now.
     for (; !unused_data_.empty(); unused_data_.pop_back()) DeleteVolumes(unused_data_.back());
   });

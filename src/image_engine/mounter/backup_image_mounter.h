@@ -3,18 +3,20 @@
 // Everything new goes behind what the image holds; nothing of that changes. Commit makes it a point
 // in time of its own, and what comes after a Commit belongs to the next one.
 //
-// Partitions that were handed out must commit their data before the image does. Of each there is
-// only one at a time.
+// A partition is handed out once at a time. Commit commits those that are still there, and they can
+// only be read from then on.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
 
+#include "image_engine/chunk_index.h"
 #include "image_engine/image_file_writer.h"
 #include "image_engine/mounter/pending_items.h"
 #include "image_engine/mounter/shadow_list.h"
@@ -58,6 +60,7 @@ class BackupImageMounterImp final : public ImageBase<BackupImageMounter, rio_fil
     PendingItems copies;                       // of older items; they join the list with Commit
     std::optional<FreeBlockList> free_blocks;  // once a partition was prepared
     RandomAccessStream::DataSizes sizes;       // of its partitions
+    std::map<uint32_t, std::weak_ptr<RandomAccessStream>> open_partitions;  // that were handed out
   };
 
   Common::Error Change(const std::function<void()>& action);
@@ -69,16 +72,20 @@ class BackupImageMounterImp final : public ImageBase<BackupImageMounter, rio_fil
   void StartPointInTime(uint64_t cumulative_data_size = 0);
   ImageStreamInfo MakeNextInfo(ImageStreamInfo info);
   void Preserve();
+  std::vector<std::shared_ptr<RandomAccessStream>> CommitPartitions();
   void StoreShadowList(const ImageStreamInfo& info);
   void DeleteVolumes(ImageRange range);
 
   // Partitions: prepare_partition.cpp
   std::unique_ptr<RandomAccessStream> PreparePartition(uint32_t item);
   void ResumePointInTime(uint32_t item);
+  bool CanChange(uint64_t position);
   void PrepareBlocks();
   std::unique_ptr<RandomAccessStream> TakeOver(uint32_t item);
   std::unique_ptr<RandomAccessStream> Create(PartitionItem& partition);
+  std::unique_ptr<RandomAccessStream> Reopen(PartitionItem& partition);
   std::unique_ptr<RandomAccessStream> Resume(const PartitionItem& partition);
+  ChunkIndex ReadRewritableIndex(const PartitionItem& partition);
   RandomAccessStream::Source SourceOf(const PartitionItem& partition);
   RandomAccessStream::Writing Writing();
 

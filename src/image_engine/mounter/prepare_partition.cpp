@@ -21,6 +21,18 @@ const PointInTime* FindPointInTime(const ImageList& items, uint32_t index) {
   return nullptr;
 }
 
+// Whether a partition of the point in time is only a copy, made with its neighbour, and still has
+// its data in common with an older one. Images exist in which a point in time wrongly begins at 0.
+bool IsTakenAlong(const ImageList& items, uint32_t point, uint32_t item) {
+  const ImageRange index = items.Get<PartitionItem>(item)->ranges[kChunkIndex];
+  if (index.offset < items.Get<PointInTime>(point)->start_offset) return true;
+  for (uint32_t older = 0; older < point; ++older) {
+    const auto* partition = items.Get<PartitionItem>(older);
+    if (partition && partition->ranges[kChunkIndex] == index) return true;
+  }
+  return false;
+}
+
 ChunkGeometry ChooseGeometry(const PartitionInfo& info, uint32_t chunk_size) {
   if (info.sector_size == 0) throw InvalidFileSystem(Here());
   const uint32_t sectors_per_chunk = std::max(chunk_size / info.sector_size, 1u);
@@ -58,9 +70,14 @@ Common::Error BackupImageMounterImp::OpenPartitionDisk(
     uint32_t item, std::unique_ptr<VirtualPartitionImage>& disk) {
   disk.reset();
   return Change([&] {
-    std::unique_ptr<RandomAccessStream> stream = PreparePartition(item);
+    std::weak_ptr<RandomAccessStream>& open = addition().open_partitions[item];
+    if (!open.expired()) {
+      ThrowInternalError(Here(), "Internal error: the partition is already open for writing");
+    }
+    const std::shared_ptr<RandomAccessStream> stream = PreparePartition(item);
     if (preserving_) StoreShadowList(info_);
-    disk = CreateSafeImageStream(std::move(stream), lock_, {});
+    open = stream;
+    disk = CreateSafeImageStream(stream, lock_, {});
   });
 }
 
@@ -74,7 +91,10 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::PreparePartition(uint
   const std::optional<uint32_t> point = addition().point;
   if (point && item > *point) {
     auto& partition = *info_.items.Get<PartitionItem>(item);
-    return partition.ranges[kChunkIndex].length == 0 ? Create(partition) : Resume(partition);
+    const ImageRange index = partition.ranges[kChunkIndex];
+    if (index.length == 0) return Create(partition);
+    const bool goes_on = !IsTakenAlong(info_.items, *point, item) && CanChange(index.offset);
+    return goes_on ? Resume(partition) : Reopen(partition);
   }
   const PartitionItem* copy = addition().copies.Find(item);
   const bool is_prepared =
@@ -93,6 +113,22 @@ void BackupImageMounterImp::ResumePointInTime(uint32_t item) {
   addition().point = newest;
 }
 
+// An archive takes no change of what an earlier append completed. To find out, a byte is written
+// over itself.
+bool BackupImageMounterImp::CanChange(uint64_t position) {
+  uint8_t byte = 0;
+  stream_->seek_set(position);
+  ReadExact(*stream_, &byte, 1);
+  ThrowIfReadFailed(Here(), *stream_);
+  stream_->seek_set(position);
+  WriteExact(*stream_, &byte, 1);
+  if (Common::Error error = stream_->take_error()) {
+    if (error.Code() == file_errors::kNotSupported.code) return false;
+    ThrowImageIoError(Here(), resizer_errors::kWriteFailed, std::move(error));
+  }
+  return true;
+}
+
 void BackupImageMounterImp::PrepareBlocks() {
   if (info_.block_size == 0) {
     info_.block_size = std::clamp(std::bit_floor(parameters_.block_size), Parameters().block_size,
@@ -100,8 +136,10 @@ void BackupImageMounterImp::PrepareBlocks() {
     blocks_.SetBlockSize(info_.block_size);
   }
   if (addition().free_blocks) return;
-  addition().free_blocks.emplace(blocks_,
-                                 parameters_.reset_free_blocks ? kNoBlock : info_.free_list_start);
+  const uint32_t stored = info_.free_list_start;
+  const bool use_stored = parameters_.resume && !parameters_.reset_free_blocks &&
+                          stored != kNoBlock && CanChange(uint64_t{stored} * info_.block_size);
+  addition().free_blocks.emplace(blocks_, use_stored ? stored : kNoBlock);
 }
 
 // --- The ways to a partition that can be written -------------------------------------------------
@@ -123,7 +161,7 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t ite
   if (index.header.Find(kRandomAccessRecord)) {
     stream = RandomAccessStream::Reopen(SourceOf(original), index.header, Writing());
   } else {
-    if (original.ranges[PartitionItem::kExclusions].length != 0) {
+    if (original.ranges[PartitionItem::kKeptFiles].length != 0) {
       throw Common::Error(Here(), file_errors::kNotSupported.code,
                           "Partitions that were stored without some of their files cannot be "
                           "prepared for writing.");
@@ -146,11 +184,25 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Create(PartitionItem&
   return stream;
 }
 
+// For one of this point in time whose data must stay as it is: it came with its neighbour, or an
+// archive of volumes was changed since.
+std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Reopen(PartitionItem& partition) {
+  ChunkIndex index = ReadRewritableIndex(partition);
+  auto stream = RandomAccessStream::Reopen(SourceOf(partition), index.header, Writing());
+  SetStream(partition, *stream);
+  return stream;
+}
+
 // For one that this point in time has already.
 std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Resume(const PartitionItem& partition) {
+  ChunkIndex index = ReadRewritableIndex(partition);
+  return RandomAccessStream::Resume(SourceOf(partition), index.header, Writing());
+}
+
+ChunkIndex BackupImageMounterImp::ReadRewritableIndex(const PartitionItem& partition) {
   ChunkIndex index = ReadChunkIndex(input(), partition.ranges[kChunkIndex]);
   if (!index.header.Find(kRandomAccessRecord)) throw InvalidFileSystem(Here());
-  return RandomAccessStream::Resume(SourceOf(partition), index.header, Writing());
+  return index;
 }
 
 }  // namespace resizer

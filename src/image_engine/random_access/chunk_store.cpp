@@ -65,11 +65,7 @@ uint32_t ChunkStore::FindSize(size_t block_count, const uint8_t* first_block) co
   return static_cast<uint32_t>(room - spare);
 }
 
-std::span<const uint8_t> ChunkStore::Read(uint64_t chunk) {
-  const Slots slots = ReadSlots(chunk);
-  if (slots.empty()) return {};
-  if (IsSequential(slots)) return buffer_ = ReadBytes(input_, SequentialRange(slots));
-
+void ChunkStore::ReadBlocks(std::span<const uint32_t> slots) {
   const uint32_t block_size = storage_.block_size();
   buffer_.resize(slots.size() * block_size);
   uint8_t* target = buffer_.data();
@@ -77,7 +73,29 @@ std::span<const uint8_t> ChunkStore::Read(uint64_t chunk) {
     storage_.ReadBlock(slot & ~kSharedBlock, {target, block_size});
     target += block_size;
   }
+}
+
+std::span<const uint8_t> ChunkStore::Read(uint64_t chunk) {
+  const Slots slots = ReadSlots(chunk);
+  if (slots.empty()) return {};
+  if (IsSequential(slots)) return buffer_ = ReadBytes(input_, SequentialRange(slots));
+  ReadBlocks(slots);
   return {buffer_.data() + kPrefixSize, FindSize(slots.size(), buffer_.data())};
+}
+
+std::span<const uint8_t> ChunkStore::ReadStart(uint64_t chunk, uint32_t size) {
+  const Slots slots = ReadSlots(chunk);
+  if (slots.empty()) return {};
+  if (IsSequential(slots)) {
+    const ImageRange range = SequentialRange(slots);
+    if (range.length < size) throw CorruptImage(Here());
+    return buffer_ = ReadBytes(input_, {range.offset, size});
+  }
+  const size_t count = (kPrefixSize + size - 1) / storage_.block_size() + 1;
+  if (count > slots.size()) throw CorruptImage(Here());
+  ReadBlocks(std::span(slots).first(count));
+  if (FindSize(slots.size(), buffer_.data()) < size) throw CorruptImage(Here());
+  return {buffer_.data() + kPrefixSize, size};
 }
 
 uint32_t ChunkStore::GetSize(uint64_t chunk) {

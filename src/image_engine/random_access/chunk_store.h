@@ -23,6 +23,8 @@ class ChunkStore {
 
   // Empty for a chunk that is not stored. Valid until the next call.
   std::span<const uint8_t> Read(uint64_t chunk);
+  // Its first `size` bytes, or none when it is not stored; for less than all of it.
+  std::span<const uint8_t> ReadStart(uint64_t chunk, uint32_t size);
   uint32_t GetSize(uint64_t chunk);
   uint64_t GetPosition(uint64_t chunk);  // 0 when it is not stored
   void AddRanges(uint64_t chunk, RangeSet& ranges);
@@ -34,6 +36,7 @@ class ChunkStore {
 
  private:
   std::vector<uint32_t> ReadSlots(uint64_t chunk);
+  void ReadBlocks(std::span<const uint32_t> slots);
   uint32_t FindSize(size_t block_count, const uint8_t* first_block) const;
 
   ri_file& input_;

@@ -4,6 +4,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree_filler.h"
+#include "image_engine/packed_chunk.h"
 #include "image_engine/streams/sequential_chunk_map.h"
 
 namespace resizer {
@@ -87,7 +88,7 @@ std::unique_ptr<RandomAccessStream> RandomAccessStream::Resume(const Source& sou
   std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, read, &writing));
   // The copy of the tree's root counts first, so it must be kept up.
   if (read.root_copy != kNoBlock) stream->allocator_->Preserve();
-  stream->tree_.Open(read.root, read.root_copy);
+  stream->tree_.Resume(read.root, read.root_copy);
   return stream;
 }
 
@@ -150,6 +151,10 @@ void RandomAccessStream::Read(uint64_t position, uint64_t count, uint8_t* target
 
 void RandomAccessStream::Write(uint64_t position, uint64_t count, const uint8_t* source) {
   if (!allocator_) throw WriteError(Here());
+  if (writing_ended_) {
+    ThrowInternalError(Here(),
+                       "Internal error: the image was committed after opening the partition");
+  }
   ForEachChunk(position, count, [&](uint64_t chunk, uint32_t first, uint32_t part) {
     if (part == chunk_geometry().sectors_per_chunk()) {
       StartAfresh(chunk);
@@ -164,10 +169,15 @@ void RandomAccessStream::Write(uint64_t position, uint64_t count, const uint8_t*
 
 // Data first: a failure leaves the tree that was committed last in force.
 void RandomAccessStream::Commit() {
-  if (!allocator_) return;
+  if (!allocator_ || writing_ended_) return;
   Flush();
   tree_.Commit();
   free_blocks_->FlushAll();
+  if (sizes_) {
+    sizes_->point_in_time += uncommitted_sizes_.point_in_time;
+    sizes_->growth += uncommitted_sizes_.growth;
+  }
+  uncommitted_sizes_ = {};
 }
 
 // --- The chunk in memory -------------------------------------------------------------------------
@@ -191,8 +201,18 @@ void RandomAccessStream::StartAfresh(uint64_t chunk) {
   if (chunk == chunk_) return;
   Flush();
   buffer_.Clear();
-  stored_size_ = 0;
+  stored_size_ = sizes_ ? MeasureStored(chunk) : 0;
   chunk_ = chunk;
+}
+
+// The size of a stored chunk's present blocks; 0 for a damaged one, which can still be replaced.
+uint64_t RandomAccessStream::MeasureStored(uint64_t chunk) {
+  uint64_t size = 0;
+  CatchErrors([&] {
+    const auto bitmap = chunks_.ReadStart(chunk, chunk_geometry().bitmap_bytes());
+    if (!bitmap.empty()) size = PackedSize(chunk_geometry(), bitmap);
+  });
+  return size;
 }
 
 void RandomAccessStream::Flush() {
@@ -205,10 +225,8 @@ void RandomAccessStream::Flush() {
   record_.resize(head + compressor_->Process(data, std::span(record_).subspan(head)));
 
   const bool replaced_own = chunks_.Write(*chunk_, record_);
-  if (sizes_) {
-    sizes_->point_in_time += data.size() - (replaced_own ? stored_size_ : 0);
-    sizes_->growth += data.size() - stored_size_;
-  }
+  uncommitted_sizes_.point_in_time += data.size() - (replaced_own ? stored_size_ : 0);
+  uncommitted_sizes_.growth += data.size() - stored_size_;
   stored_size_ = data.size();
   changed_ = false;
 }

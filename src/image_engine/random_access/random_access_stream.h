@@ -69,6 +69,10 @@ class RandomAccessStream final : public ImageStream {
   // Where the header lies that describes the partition from now on.
   ImageRange header_range() const { return header_range_; }
 
+  // From now on the stream is only read: what it holds belongs to a point in time that is complete.
+  // Comes right after a commit.
+  void EndWriting() { writing_ended_ = true; }
+
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override;
 
@@ -92,6 +96,7 @@ class RandomAccessStream final : public ImageStream {
   void Commit();
   void Load(uint64_t chunk);
   void StartAfresh(uint64_t chunk);
+  uint64_t MeasureStored(uint64_t chunk);
   void Flush();
 
   ri_file& input_;
@@ -99,12 +104,14 @@ class RandomAccessStream final : public ImageStream {
   RandomAccessHeader header_;
   FreeBlockList* const free_blocks_;  // null: only reads, as the allocator
   DataSizes* const sizes_;
+  DataSizes uncommitted_sizes_;
   const std::unique_ptr<BlockAllocator> allocator_;
   SlotTree tree_;
   ChunkStore chunks_;
   const std::unique_ptr<Compressor> compressor_;
   const std::unique_ptr<Compressor> decompressor_;
   ImageRange header_range_;
+  bool writing_ended_ = false;
 
   // The chunk in memory.
   std::optional<uint64_t> chunk_;

@@ -11,7 +11,7 @@ namespace resizer {
 
 BackupImageReaderImp::BackupImageReaderImp(std::unique_ptr<ri_file> stream)
     : ImageBase(std::move(stream)) {
-  if (info_.items.count() == 0 && !list_.IsEncrypted()) throw CorruptImage(Here());
+  if (!list_.HasList()) throw CorruptImage(Here());
   ImageStreamInfo same_info;
   data_size_ = ReadImageEnd(*stream_, same_info).list.offset;
 }
@@ -28,12 +28,11 @@ Common::Error BackupImageReaderImp::OpenPartitionDisk(
   return CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
     const auto& partition = Find<PartitionItem>(item);
-    Bitmap exclusions =
-        ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kExclusions]);
+    Bitmap kept_files = ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kKeptFiles]);
     std::unique_ptr<ImageStream> stream =
         OpenImageStream(list_.stream(), blocks_, partition.ranges[PartitionItem::kChunkIndex],
                         partition.info.file_system_sectors, resolver_);
-    disk = CreateSafeImageStream(std::move(stream), lock_, std::move(exclusions));
+    disk = CreateSafeImageStream(std::move(stream), lock_, std::move(kept_files));
   });
 }
 

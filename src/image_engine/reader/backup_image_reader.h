@@ -10,7 +10,7 @@ namespace resizer {
 
 class BackupImageReaderImp final : public ImageBase<BackupImageReader, ri_file> {
  public:
-  // Throws CorruptImage for an image without items.
+  // Throws CorruptImage for an image without items, also for a protected one.
   explicit BackupImageReaderImp(std::unique_ptr<ri_file> stream);
 
   Common::Error SetEncryptionParameters(const EncryptionParameters& parameters) override;

@@ -11,8 +11,8 @@ namespace {
 
 class SafeImageStream final : public VirtualPartitionImage {
  public:
-  SafeImageStream(std::unique_ptr<ImageStream> stream, CriticalSection& lock, Bitmap exclusions)
-      : stream_(std::move(stream)), lock_(lock), exclusions_(std::move(exclusions)) {
+  SafeImageStream(std::shared_ptr<ImageStream> stream, CriticalSection& lock, Bitmap kept_files)
+      : stream_(std::move(stream)), lock_(lock), kept_files_(std::move(kept_files)) {
     SetSize(stream_->GetSectorSize(), SectorCount(*stream_));
   }
 
@@ -22,7 +22,7 @@ class SafeImageStream final : public VirtualPartitionImage {
     stream_->Io(status, operation, position, buffer, count);
   }
 
-  const Bitmap& GetExclusions() const override { return exclusions_; }
+  const Bitmap& GetKeptFiles() const override { return kept_files_; }
 
   uint64_t GetPhysicalPosition(uint64_t sector) override {
     CriticalSectionGuard guard(lock_);
@@ -43,17 +43,17 @@ class SafeImageStream final : public VirtualPartitionImage {
            std::min(size - 1, block % geometry.blocks_per_chunk());
   }
 
-  const std::unique_ptr<ImageStream> stream_;
+  const std::shared_ptr<ImageStream> stream_;
   CriticalSection& lock_;
-  const Bitmap exclusions_;
+  const Bitmap kept_files_;
 };
 
 }  // namespace
 
-std::unique_ptr<VirtualPartitionImage> CreateSafeImageStream(std::unique_ptr<ImageStream> stream,
+std::unique_ptr<VirtualPartitionImage> CreateSafeImageStream(std::shared_ptr<ImageStream> stream,
                                                              CriticalSection& lock,
-                                                             Bitmap exclusions) {
-  return std::make_unique<SafeImageStream>(std::move(stream), lock, std::move(exclusions));
+                                                             Bitmap kept_files) {
+  return std::make_unique<SafeImageStream>(std::move(stream), lock, std::move(kept_files));
 }
 
 }  // namespace resizer

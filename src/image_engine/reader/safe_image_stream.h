@@ -11,8 +11,9 @@
 namespace resizer {
 
 // Every access holds `lock`, which all partitions of an image share, as they share its stream.
-std::unique_ptr<VirtualPartitionImage> CreateSafeImageStream(std::unique_ptr<ImageStream> stream,
+// Whoever else knows the stream holds it, too.
+std::unique_ptr<VirtualPartitionImage> CreateSafeImageStream(std::shared_ptr<ImageStream> stream,
                                                              CriticalSection& lock,
-                                                             Bitmap exclusions);
+                                                             Bitmap kept_files);
 
 }  // namespace resizer

@@ -38,7 +38,7 @@ void VisitScheme(RecordReader& fields, PartitionScheme& scheme) {
 void VisitScheme(RecordWriter& fields, PartitionScheme scheme) {
   const auto value = static_cast<uint32_t>(scheme);
   const bool known = value == 0 || std::has_single_bit(value);
-  fields.Value(kSchemes, known ? std::bit_width(value) : value);
+  fields.Value(kSchemes, known ? std::bit_width(value) : UINT32_MAX);
 }
 
 // A value that is 2 or 3.

@@ -52,7 +52,7 @@ PartitionItem ReadPartition(StoreReader& store) {
   for (size_t i = 0; i < partition.ranges.size(); ++i) {
     partition.ranges[i] = ReadRange(kPartitionRecords[i], store);
   }
-  if (partition.ranges[PartitionItem::kExclusions].length != 0) {
+  if (partition.ranges[PartitionItem::kKeptFiles].length != 0) {
     partition.descriptor.files_left_out = true;
   }
   return partition;

@@ -1,0 +1,173 @@
+// Random lives of an image, held against a model of what each of its partitions must hold.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "fs_processors/errors.h"
+#include "tests/image_engine/mounted_images.h"
+
+namespace resizer {
+namespace {
+
+using namespace mounted_images;
+
+class History {
+ public:
+  explicit History(uint32_t seed) : random_(seed) {
+    folder_.Restore(MakeArchive(false));
+    items_ = ReadItems(folder_.Files());
+  }
+
+  void Run() {
+    for (int i = 0; i < 8 && !testing::Test::HasFailure(); ++i) {
+      SCOPED_TRACE(i);
+      if (Chance(5)) {
+        Delete();
+      } else {
+        Change();
+      }
+    }
+  }
+
+  int resumed_writes() const { return resumed_writes_; }
+
+ private:
+  struct Device {
+    std::unique_ptr<VirtualPartitionImage> disk;
+    Bytes content;
+  };
+
+  bool Chance(uint32_t of) { return random_() % of == 0; }
+
+  uint32_t FindNewestPoint() const {
+    uint32_t point = static_cast<uint32_t>(items_.size()) - 1;
+    while (items_[point].kind != ImageItemKind::kPointInTime) --point;
+    return point;
+  }
+
+  // Mounts the image and writes to it, in one or two points in time.
+  void Change() {
+    Parameters parameters;
+    parameters.preserve = Chance(2);
+    parameters.reset_free_blocks = Chance(2);
+    parameters.resume = Chance(2);
+    resumes_ = parameters.resume;
+    const auto image = Mount(folder_, false, parameters);
+    const int commits = 1 + Chance(3);
+    for (int i = 0; i < commits && !testing::Test::HasFailure(); ++i) {
+      for (int step = 0; step < 25; ++step) Step(*image);
+      if (!resumes_ && !parameters.preserve && Chance(4)) break;  // without a commit, all is lost
+      ASSERT_FALSE(image->Commit());
+      Check();
+      for (auto& [item, device] : devices_) {
+        if (device.disk) CheckOnlyReads(*device.disk);
+      }
+      devices_.clear();
+    }
+    devices_.clear();
+    const auto read = ReadItems(folder_.Files());
+    ASSERT_TRUE(read == items_);
+  }
+
+  void Step(BackupImageMounter& image) {
+    const uint32_t first = resumes_ ? FindNewestPoint() : 0;
+    const uint32_t item = first + random_() % (items_.size() - first);
+    if (items_[item].kind != ImageItemKind::kPartition) return;
+    Device& device = devices_[item];
+    if (!device.disk) {
+      const Common::Error error = image.OpenPartitionDisk(item, device.disk);
+      if (error) {  // not one that a mounter made
+        EXPECT_EQ(error.Code(), resizer_errors::kInvalidFormat.code);
+        EXPECT_TRUE(resumes_);
+        devices_.erase(item);
+        return;
+      }
+      if (device.content.empty()) {
+        device.content = items_[item].sectors;
+        if (device.content == Fat().sectors) device.content = Fat().repaired;
+      }
+    }
+    const uint64_t sectors = device.content.size() / kSector;
+    const uint64_t count = 1 + random_() % 60;
+    const uint64_t sector = random_() % (sectors - count);
+    Bytes data(count * kSector, static_cast<uint8_t>(random_()));
+    if (Chance(4)) {
+      ASSERT_FALSE(Io(*device.disk, IoOperation::kRead, sector, data));
+      ASSERT_TRUE(std::equal(data.begin(), data.end(), &device.content[sector * kSector]));
+      return;
+    }
+    for (size_t i = 0; i < data.size(); i += 7) data[i] = static_cast<uint8_t>(random_());
+    ASSERT_FALSE(Io(*device.disk, IoOperation::kWrite, sector, data));
+    std::ranges::copy(data, &device.content[sector * kSector]);
+    resumed_writes_ += resumes_;
+    if (Chance(4)) {
+      ASSERT_FALSE(Io(*device.disk, IoOperation::kCommit, 0, data));
+      if (Chance(2)) device.disk.reset();  // and is opened again later
+    }
+  }
+
+  // What was committed is in the list: in its place when a point in time goes on, else in copies.
+  void Check() {
+    const std::vector<Item> read = ReadItems(folder_.Files());
+    ASSERT_GE(read.size(), items_.size());
+    std::map<uint32_t, bool> found;
+    for (uint32_t i = 0; i < read.size(); ++i) {
+      SCOPED_TRACE(i);
+      if (read[i].kind != ImageItemKind::kPartition) continue;
+      const uint32_t source = i < items_.size() ? i : read[i].source;
+      const auto device = devices_.find(source);
+      const bool written = device != devices_.end() && (resumes_ || i >= items_.size());
+      ASSERT_TRUE(read[i].sectors == (written ? device->second.content : items_[source].sectors));
+      found[source] |= written;
+    }
+    for (const auto& [item, device] : devices_) EXPECT_TRUE(found[item]) << item;
+    items_ = read;
+  }
+
+  static void CheckOnlyReads(VirtualPartitionImage& disk) {
+    Bytes data(kSector);
+    EXPECT_EQ(Io(disk, IoOperation::kWrite, 0, data).Code(), kInternalError);
+    EXPECT_FALSE(Io(disk, IoOperation::kRead, 0, data));
+  }
+
+  void Delete() {
+    std::vector<uint32_t> points;
+    for (uint32_t i = 1; i < items_.size(); ++i) {
+      if (items_[i].kind == ImageItemKind::kPointInTime) points.push_back(i);
+    }
+    if (points.empty()) return;
+    const uint32_t point = points[random_() % points.size()];
+    const auto image = Mount(folder_);
+    if (image->DeletePit(point)) return;  // others are built upon it
+    ASSERT_FALSE(image->Commit());
+    uint32_t end = point + 1;
+    while (end < items_.size() && items_[end].kind != ImageItemKind::kPointInTime) ++end;
+    items_.erase(items_.begin() + point, items_.begin() + end);
+    const std::vector<Item> read = ReadItems(folder_.Files());
+    ASSERT_EQ(read.size(), items_.size());
+    for (size_t i = 0; i < read.size(); ++i) ASSERT_TRUE(read[i].sectors == items_[i].sectors);
+    items_ = read;
+  }
+
+  std::mt19937 random_;
+  MemoryDir folder_;
+  std::vector<Item> items_;  // of the image as it was committed last
+  std::map<uint32_t, Device> devices_;
+  bool resumes_ = false;
+  int resumed_writes_ = 0;
+};
+
+TEST(ImageHistoryTest, HoldsWhatWasWritten) {
+  int resumed_writes = 0;
+  for (uint32_t seed = 0; seed < 5 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    History history(seed);
+    history.Run();
+    resumed_writes += history.resumed_writes();
+  }
+  EXPECT_GT(resumed_writes, 20);
+}
+
+}  // namespace
+}  // namespace resizer
