@@ -8,8 +8,8 @@
 #include <fstream>
 #include <vector>
 
-#include "image_engine/chunk_index.h"
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/streams/chunk_index.h"
 
 namespace {
 

@@ -19,9 +19,9 @@
 #include "fs_formats/bitmap.h"
 #include "fs_formats/sector_device.h"
 #include "fs_processors/partition_info.h"
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
 #include "image_engine/image_list.h"
-#include "image_engine/image_stream.h"
+#include "image_engine/streams/image_stream.h"
 
 // A partition of an image. Any thread may use it; all that come from one image take turns.
 class VirtualPartitionImage : public Fdisk::SimpleDisk {

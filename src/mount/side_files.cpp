@@ -1,4 +1,4 @@
-#include "fs_processors/partition_operation.h"
+#include "image_engine/repair_partition.h"
 #include "kernel/text/numbers.h"
 #include "mount/archive_files.h"
 #include "mount/driver_errors.h"
@@ -55,21 +55,12 @@ std::unique_ptr<rio_file> CreateSideFile(rio_dir& folder, std::u16string_view na
   return file;
 }
 
-// Repairs the partition on the disk, unless it was stored without regard to its file system.
+// Everything that changes is in the disk's side file afterwards.
 void RepairItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& disk) {
   PartitionInfo info;
   resizer::PartitionDescriptor descriptor;
   ThrowIfFailed(Here(), image.GetPartition(item, info, descriptor));
-  if (descriptor.sector_by_sector) return;
-  info.drive = &disk;
-  info.start_sector = 0;
-  info.sector_count = SectorCount(disk);
-
-  ResizeParameters parameters;
-  parameters.kind = info.kind;
-  parameters.fixed_layout = true;
-  parameters.keep_geometry = true;
-  resizer::FixupPartition(info, parameters);
+  resizer::RepairPartition(info, descriptor, disk);
 }
 
 }  // namespace
@@ -87,9 +78,6 @@ void BuildMountFiles(const MountContext& context) {
         MakeSimpleDiskRedirector(std::move(partition), CreateSideFile(*mount_folder, name));
     if (!disk) throw Common::Error(Here(), kImageFailed);
     RepairItem(*image, item.value, *disk);
-    Common::Error status;
-    disk->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-    ThrowIfFailed(Here(), status);
   }
   image->Dismount();  // the archive closes its files anyway when it goes
 }

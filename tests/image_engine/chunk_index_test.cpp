@@ -1,8 +1,10 @@
-#include "image_engine/chunk_index.h"
+#include "image_engine/streams/chunk_index.h"
 
 #include <gtest/gtest.h>
 
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/records/tagged_store.h"
+#include "image_engine/streams/chunk_maps.h"
 #include "kernel/errors/error.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
@@ -46,6 +48,57 @@ TEST(ChunkIndex, TableMustHoldTheCountedEntries) {
         << count;
   }
   EXPECT_EQ(CodeOf([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
+}
+
+// One header after the other, each followed by a table in the clear.
+ChunkIndex MakeIndex(std::initializer_list<std::pair<uint16_t, uint64_t>> records,
+                     const char* planes) {
+  StoreWriter header;
+  for (const auto& [id, value] : records) header.AddNumberForced(id, value);
+  header.AddFlag(99);
+  Bytes bytes = header.Sort();
+  bytes.insert(bytes.begin(), static_cast<uint8_t>(bytes.size()));
+  const Bytes table = Compress(compression::kStored, FromHex(planes));
+  bytes.insert(bytes.end(), table.begin(), table.end());
+  fixtures::MemoryFile file(bytes);
+  return ReadChunkIndex(file, {0, bytes.size()});
+}
+
+TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
+  const char kNarrow[] = "00 00 00 00 00 00 00 00  05 00 00 00  07 01 00 00";
+  ChunkIndex narrow = MakeIndex({{2, 512}, {4, 8}, {6, 1}}, kNarrow);
+  const DiskChunkMap map = LoadDiskChunkMap(narrow);
+  EXPECT_EQ(map.chunk_bytes(), 516 * 8u);
+  ASSERT_EQ(map.chunks.size(), 1u);
+  EXPECT_EQ(map.chunks[0].size, 5u);
+  EXPECT_EQ(map.chunks[0].first_sector, 0x107u);
+
+  const Bytes wide = FromHex(
+      "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00  05 05 00 00 00 00 00 00 "
+      "07 06 00 00 00 00 00 00 00 01 00 00 00 00 00 00");
+  const auto entries =
+      DecodeDiskChunkTable(Compress(compression::kStored, wide), 2, compression::kStored, true);
+  EXPECT_EQ(entries[1].position, 5u);
+  EXPECT_EQ(entries[1].first_sector, 0x100000006u);
+
+  for (const auto& [sector_size, sectors] :
+       {std::pair(0, 8), std::pair(600, 8), std::pair(512, 0), std::pair(512, 1 << 30)}) {
+    ChunkIndex index = MakeIndex({{2, sector_size}, {4, sectors}, {6, 1}}, kNarrow);
+    EXPECT_EQ(CodeOf([&] { LoadDiskChunkMap(index); }), kCorrupt) << sector_size;
+  }
+}
+
+TEST(ChunkMap, ExtraFilesTellTheSizeOfAChunk) {
+  const char kTable[] = "04 00 00 00 00 00 00 00  05 00 00 00";
+  ChunkIndex index = MakeIndex({{4, 1000}, {6, 1}}, kTable);
+  const ExtraFileChunkMap map = LoadExtraFileChunkMap(index);
+  EXPECT_EQ(map.chunk_size, 1000u);
+  EXPECT_EQ(map.chunks.at(0).position, 2u);
+  ChunkIndex of_nothing = MakeIndex({{6, 1}}, kTable);
+  EXPECT_EQ(CodeOf([&] { LoadExtraFileChunkMap(of_nothing); }), kCorrupt);
+  ChunkIndex of_a_partition = MakeIndex({{2, 512}, {4, 1000}, {6, 1}}, kTable);
+  EXPECT_EQ(CodeOf([&] { LoadExtraFileChunkMap(of_a_partition); }),
+            resizer_errors::kNewerArchive.code);
 }
 
 TEST(ChunkIndex, BlockHasAHeaderAndATable) {

@@ -3,9 +3,11 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <optional>
+#include <random>
 #include <string_view>
 
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
 #include "kernel/errors/error.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
@@ -143,6 +145,47 @@ TEST(Codec, RefusesDamagedDataAndGoesOn) {
     EXPECT_EQ(decompressor->Process(good, room), data.size());
     EXPECT_EQ(room, data);
   }
+}
+
+// Nothing when zlib refuses the block or finds something behind it.
+std::optional<Bytes> InflateWithZlib(const Bytes& packed, size_t room) {
+  Bytes data(room + 1);
+  z_stream stream{};
+  inflateInit(&stream);
+  stream.next_in = const_cast<uint8_t*>(packed.data());
+  stream.avail_in = packed.size();
+  stream.next_out = data.data();
+  stream.avail_out = room;
+  const bool is_sound = inflate(&stream, Z_FINISH) == Z_STREAM_END && stream.avail_in == 0;
+  data.resize(stream.total_out);
+  inflateEnd(&stream);
+  return is_sound ? std::optional(data) : std::nullopt;
+}
+
+TEST(Codec, JudgesDamageAsZlibDoes) {
+  const auto decompressor = CreateDecompressor(compression::kFast);
+  std::mt19937 random(1);
+  int refused = 0;
+  for (int i = 0; i < 20'000; ++i) {
+    const Bytes data = i % 3 == 0 ? Random(random() % 50) : Repeat("abcab", random() % 300);
+    Bytes packed = Compress(random() % 12 + 1, data);
+    for (uint32_t changes = random() % 3; changes > 0; --changes) {
+      packed[random() % packed.size()] ^= 1 << random() % 8;
+    }
+    if (random() % 4 == 0) packed.resize(packed.size() - random() % packed.size());
+    if (random() % 4 == 0) packed.push_back(0);
+    Bytes room(data.size() - (data.empty() ? 0 : random() % 4 == 0));
+
+    const std::optional<Bytes> expected = InflateWithZlib(packed, room.size());
+    uint64_t size = 0;
+    const uint32_t code = CodeOf([&] { size = decompressor->Process(packed, room); });
+    ASSERT_EQ(code, expected ? 0 : kCorrupt) << i;
+    refused += code != 0;
+    if (!expected) continue;
+    ASSERT_EQ(Bytes(room.begin(), room.begin() + size), *expected) << i;
+  }
+  EXPECT_GT(refused, 1000);
+  EXPECT_LT(refused, 19'000);
 }
 
 TEST(Codec, MisuseIsAnInternalError) {

@@ -4,8 +4,8 @@
 
 #include "encryption/key_recovery.h"
 #include "fs_processors/errors.h"
-#include "image_engine/chunk_index.h"
 #include "image_engine/list/image_list_reader.h"
+#include "image_engine/streams/chunk_index.h"
 #include "tests/image_engine/mounted_images.h"
 
 namespace resizer {

@@ -1,4 +1,4 @@
-#include "image_engine/block_storage.h"
+#include "image_engine/blocks/block_storage.h"
 
 #include <vector>
 

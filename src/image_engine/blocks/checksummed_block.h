@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "image_engine/block_storage.h"
+#include "image_engine/blocks/block_storage.h"
 #include "kernel/bytes.h"
 
 namespace resizer {

@@ -1,5 +1,6 @@
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
 
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include "fs_processors/errors.h"
@@ -35,7 +36,7 @@ std::unique_ptr<Compressor> CreateDecompressor(uint32_t compression) {
 }
 
 uint32_t Adler32Large(std::span<const uint8_t> data) {
-  return static_cast<uint32_t>(adler32_z(1, data.data(), data.size()));
+  return libdeflate_adler32(1, data.data(), data.size());
 }
 
 }  // namespace resizer

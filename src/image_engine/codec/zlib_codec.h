@@ -1,9 +1,12 @@
 // Data as a zlib stream (RFC 1950).
 #pragma once
 
+#include <libdeflate.h>
 #include <zlib.h>
 
-#include "image_engine/compressor.h"
+#include <memory>
+
+#include "image_engine/codec/compressor.h"
 
 namespace resizer {
 
@@ -20,20 +23,23 @@ class ZlibCompressor : public Compressor {
   z_stream stream_{};
 };
 
-// Reads what any deflate encoder wrote.
+// Reads what any deflate encoder wrote. Blocks are whole in memory, which is worth half the time.
 class ZlibDecompressor : public Compressor {
  public:
   ZlibDecompressor();
-  ~ZlibDecompressor() override;
 
   uint64_t Process(std::span<const uint8_t> source, std::span<uint8_t> target) override;
   uint64_t ProcessToBuffer(std::span<const uint8_t> source, std::vector<uint8_t>& target) override;
   uint64_t MaxOutputSize(uint64_t size) const override;
 
  private:
-  void Reset();
+  struct Free {
+    void operator()(libdeflate_decompressor* decoder) const {
+      libdeflate_free_decompressor(decoder);
+    }
+  };
 
-  z_stream stream_{};
+  const std::unique_ptr<libdeflate_decompressor, Free> decoder_;
 };
 
 }  // namespace resizer

@@ -4,7 +4,7 @@
 #include "fs_processors/errors.h"
 #include "image_engine/records/point_in_time_records.h"
 #include "image_engine/records/record_fields.h"
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 #include "kernel/text/bocu1.h"
 
 namespace resizer {

@@ -11,7 +11,7 @@
 #include "fs_processors/errors.h"
 #include "image_engine/records/item_records.h"
 #include "image_engine/records/point_in_time_records.h"
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 namespace resizer {
 

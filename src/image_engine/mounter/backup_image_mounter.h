@@ -16,12 +16,12 @@
 #include <string_view>
 #include <vector>
 
-#include "image_engine/chunk_index.h"
 #include "image_engine/image_file_writer.h"
 #include "image_engine/mounter/pending_items.h"
 #include "image_engine/mounter/shadow_list.h"
 #include "image_engine/random_access/random_access_stream.h"
 #include "image_engine/reader/image_base.h"
+#include "image_engine/streams/chunk_index.h"
 
 namespace resizer {
 

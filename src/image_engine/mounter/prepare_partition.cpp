@@ -3,9 +3,9 @@
 #include <bit>
 #include <utility>
 
-#include "fs_processors/partition_operation.h"
 #include "image_engine/mounter/backup_image_mounter.h"
 #include "image_engine/reader/safe_image_stream.h"
+#include "image_engine/repair_partition.h"
 
 namespace resizer {
 
@@ -46,22 +46,6 @@ void SetStream(PartitionItem& partition, const RandomAccessStream& stream) {
   partition.ranges = {};
   partition.ranges[kChunkIndex] = stream.header_range();
   partition.info.valid = false;
-}
-
-// A mounted file system finds itself sound, whatever state the backup met it in.
-void RepairFileSystem(const PartitionInfo& info, RandomAccessStream& stream) {
-  PartitionInfo place = info;
-  place.drive = &stream;
-  place.start_sector = 0;
-  place.sector_count = SectorCount(stream);
-  ResizeParameters parameters;
-  parameters.kind = info.kind;
-  parameters.keep_geometry = true;
-  FixupPartition(place, parameters);
-
-  Common::Error status;
-  stream.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  if (status) throw status;
 }
 
 }  // namespace
@@ -158,7 +142,7 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t ite
   const auto& original = Find<PartitionItem>(item);
   ChunkIndex index = ReadChunkIndex(input(), original.ranges[kChunkIndex]);
   std::unique_ptr<RandomAccessStream> stream;
-  if (index.header.Find(kRandomAccessRecord)) {
+  if (index.header.Find(index_records::kRandomAccess)) {
     stream = RandomAccessStream::Reopen(SourceOf(original), index.header, Writing());
   } else {
     if (original.ranges[PartitionItem::kKeptFiles].length != 0) {
@@ -167,7 +151,7 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t ite
                           "prepared for writing.");
     }
     stream = RandomAccessStream::Import(SourceOf(original), index, Writing());
-    if (!original.descriptor.sector_by_sector) RepairFileSystem(original.info, *stream);
+    RepairPartition(original.info, original.descriptor, *stream);
   }
 
   const PointInTime* source = FindPointInTime(info_.items, item);
@@ -201,7 +185,7 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::Resume(const Partitio
 
 ChunkIndex BackupImageMounterImp::ReadRewritableIndex(const PartitionItem& partition) {
   ChunkIndex index = ReadChunkIndex(input(), partition.ranges[kChunkIndex]);
-  if (!index.header.Find(kRandomAccessRecord)) throw InvalidFileSystem(Here());
+  if (!index.header.Find(index_records::kRandomAccess)) throw InvalidFileSystem(Here());
   return index;
 }
 

@@ -5,7 +5,7 @@
 
 #include "fs_formats/bitmap.h"
 #include "fs_processors/errors.h"
-#include "image_engine/packed_chunk.h"
+#include "image_engine/streams/packed_chunk.h"
 
 namespace resizer {
 

@@ -4,19 +4,13 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree.h"
-#include "image_engine/chunk_index.h"
-#include "image_engine/compressor.h"
+#include "image_engine/codec/compressor.h"
 #include "image_engine/random_access/chunk_store.h"
+#include "image_engine/streams/chunk_index.h"
 
 namespace resizer {
 
 namespace {
-
-constexpr uint16_t kChunkCount = 6;
-constexpr uint16_t kSlotsPerChunk = 20;
-constexpr uint16_t kSectorsPerStorageBlock = 140;
-constexpr uint16_t kRoot = 156;
-constexpr uint16_t kRootCopy = 210;
 
 uint32_t ReadNumber(StoreReader& store, uint16_t id) {
   return store.ReadNumber<uint32_t>(id).value_or(0);
@@ -39,16 +33,16 @@ uint32_t ChooseCompression(bool stored_in_the_clear, uint32_t wanted) {
 
 RandomAccessHeader ReadRandomAccessHeader(StoreReader& store, uint32_t block_size,
                                           uint32_t wanted) {
-  store.ReadFlag(kRandomAccessRecord);
+  store.ReadFlag(index_records::kRandomAccess);
   RandomAccessHeader header;
   header.geometry = ReadChunkGeometry(store);
-  header.compression = ChooseCompression(store.ReadFlag(kStoredInTheClearRecord), wanted);
-  header.chunk_count = ReadNumber(store, kChunkCount);
-  header.slots_per_chunk = ReadNumber(store, kSlotsPerChunk);
-  header.root = ReadNumber(store, kRoot);
-  header.root_copy = store.ReadNumber<uint32_t>(kRootCopy).value_or(kNoBlock);
-  const uint64_t storage_block =
-      uint64_t{header.geometry.sector_size()} * ReadNumber(store, kSectorsPerStorageBlock);
+  header.compression = ChooseCompression(store.ReadFlag(index_records::kStoredInTheClear), wanted);
+  header.chunk_count = ReadNumber(store, index_records::kEntryCount);
+  header.slots_per_chunk = ReadNumber(store, index_records::kSlotsPerChunk);
+  header.root = ReadNumber(store, index_records::kRoot);
+  header.root_copy = store.ReadNumber<uint32_t>(index_records::kRootCopy).value_or(kNoBlock);
+  const uint64_t storage_block = uint64_t{header.geometry.sector_size()} *
+                                 ReadNumber(store, index_records::kSectorsPerStorageBlock);
   store.CheckAllRead();
 
   // Stored chunks tell their size in 32 bits, so no more slots than that can be of use.
@@ -78,13 +72,15 @@ std::vector<uint8_t> StoreRandomAccessHeader(const RandomAccessHeader& header,
                                              uint32_t block_size) {
   StoreWriter store;
   WriteChunkGeometry(header.geometry, store);
-  store.AddNumber(kChunkCount, header.chunk_count);
-  store.AddNumber(kSlotsPerChunk, header.slots_per_chunk);
-  store.AddNumber(kSectorsPerStorageBlock, block_size / header.geometry.sector_size());
-  if (header.compression == compression::kStored) store.AddFlag(kStoredInTheClearRecord);
-  store.AddFlag(kRandomAccessRecord);
-  store.AddNumberForced(kRoot, header.root);
-  if (header.root_copy != kNoBlock) store.AddNumberForced(kRootCopy, header.root_copy);
+  store.AddNumber(index_records::kEntryCount, header.chunk_count);
+  store.AddNumber(index_records::kSlotsPerChunk, header.slots_per_chunk);
+  store.AddNumber(index_records::kSectorsPerStorageBlock,
+                  block_size / header.geometry.sector_size());
+  if (header.compression == compression::kStored) store.AddFlag(index_records::kStoredInTheClear);
+  store.AddFlag(index_records::kRandomAccess);
+  store.AddNumberForced(index_records::kRoot, header.root);
+  if (header.root_copy != kNoBlock)
+    store.AddNumberForced(index_records::kRootCopy, header.root_copy);
   return store.Sort();
 }
 

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "image_engine/block_storage.h"
+#include "image_engine/blocks/block_storage.h"
 #include "image_engine/chunk_geometry.h"
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 namespace resizer {
 

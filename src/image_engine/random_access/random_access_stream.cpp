@@ -4,8 +4,8 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree_filler.h"
-#include "image_engine/packed_chunk.h"
-#include "image_engine/streams/sequential_chunk_map.h"
+#include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/packed_chunk.h"
 
 namespace resizer {
 

@@ -13,12 +13,12 @@
 #include <memory>
 #include <optional>
 
-#include "image_engine/chunk_index.h"
 #include "image_engine/image_file_writer.h"
-#include "image_engine/image_stream.h"
 #include "image_engine/random_access/chunk_buffer.h"
 #include "image_engine/random_access/chunk_store.h"
 #include "image_engine/random_access/random_access_header.h"
+#include "image_engine/streams/chunk_index.h"
+#include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "image_engine/block_storage.h"
+#include "image_engine/blocks/block_storage.h"
 #include "image_engine/image_interfaces.h"
 #include "image_engine/image_list.h"
 #include "image_engine/list/image_list_reader.h"

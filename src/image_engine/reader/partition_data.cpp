@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "image_engine/chunk_index.h"
 #include "image_engine/random_access/random_access_stream.h"
+#include "image_engine/streams/chunk_index.h"
 #include "image_engine/streams/sequential_image_stream.h"
 
 namespace resizer {
@@ -15,7 +15,7 @@ std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& block
                                              ImageRange chunk_index, uint64_t sector_count,
                                              DeduplicationResolver* resolver) {
   ChunkIndex index = ReadChunkIndex(image, chunk_index);
-  if (!index.header.Find(kRandomAccessRecord)) {
+  if (!index.header.Find(index_records::kRandomAccess)) {
     return std::make_unique<SequentialImageStream>(image, std::move(index), sector_count, resolver);
   }
   if (blocks.block_size() == 0) throw CorruptImage(Here());

@@ -5,9 +5,9 @@
 #include <memory>
 
 #include "fs_formats/bitmap.h"
-#include "image_engine/block_storage.h"
+#include "image_engine/blocks/block_storage.h"
 #include "image_engine/image_io.h"
-#include "image_engine/image_stream.h"
+#include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 

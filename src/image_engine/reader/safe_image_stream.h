@@ -5,7 +5,7 @@
 
 #include "fs_formats/bitmap.h"
 #include "image_engine/image_interfaces.h"
-#include "image_engine/image_stream.h"
+#include "image_engine/streams/image_stream.h"
 #include "kernel/sync/critical_section.h"
 
 namespace resizer {

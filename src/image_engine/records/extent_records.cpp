@@ -1,7 +1,7 @@
 #include "image_engine/records/extent_records.h"
 
 #include "fs_processors/errors.h"
-#include "image_engine/records/record_fields.h"
+#include "image_engine/records/planes.h"
 
 namespace resizer {
 

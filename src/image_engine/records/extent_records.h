@@ -2,7 +2,7 @@
 #pragma once
 
 #include "image_engine/item_descriptors.h"
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 namespace resizer {
 

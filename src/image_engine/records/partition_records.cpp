@@ -5,6 +5,7 @@
 
 #include "fs_processors/errors.h"
 #include "fs_processors/volume_label.h"
+#include "image_engine/records/planes.h"
 #include "image_engine/records/record_fields.h"
 #include "kernel/text/code_page.h"
 #include "kernel/text/utf.h"

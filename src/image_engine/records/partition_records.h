@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fs_processors/partition_info.h"
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 namespace resizer {
 

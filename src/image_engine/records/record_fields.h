@@ -17,7 +17,7 @@
 #include <string>
 #include <string_view>
 
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 namespace resizer {
 
@@ -26,10 +26,6 @@ struct Choice {
   std::span<const uint16_t> records;
   std::string_view unknown;  // the internal error for a value that has no record; empty: left out
 };
-
-// An array is stored by planes: byte 0 of every value, then byte 1 of every value, and so on.
-std::vector<uint8_t> ToPlanes(std::span<const uint8_t> values, size_t width);
-std::vector<uint8_t> FromPlanes(std::span<const uint8_t> planes, size_t width);
 
 // UTF-16 up to its first NUL. Zero bytes at its end may be missing.
 std::u16string DecodeUtf16(std::span<const uint8_t> bytes);

@@ -1,4 +1,4 @@
-#include "image_engine/tagged_store.h"
+#include "image_engine/records/tagged_store.h"
 
 #include <algorithm>
 

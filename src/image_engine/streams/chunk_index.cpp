@@ -1,54 +1,66 @@
-#include "image_engine/chunk_index.h"
+#include "image_engine/streams/chunk_index.h"
 
 #include <memory>
 
 #include "fs_processors/errors.h"
-#include "image_engine/compressor.h"
-#include "kernel/bytes.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/records/planes.h"
 
 namespace resizer {
 
 namespace {
 
-constexpr uint16_t kSectorSizeRecord = 2;
-constexpr uint16_t kSectorsPerBlockRecord = 3;
-constexpr uint16_t kBlocksPerChunkRecord = 4;
-constexpr uint16_t kSectorOffsetRecord = 5;
-
 constexpr uint64_t kPositionWidth = 8;
 constexpr uint64_t kSizeWidth = 4;
-constexpr uint64_t kEntryWidth = kPositionWidth + kSizeWidth;
 constexpr uint64_t kDeflateLimit = 1040;  // no compressed byte stands for more
-
-// Values are stored by planes: byte 0 of all of them, then byte 1 of all, and so on. Puts value `i`
-// of `count` together.
-template <size_t Width>
-uint64_t FromPlanes(const uint8_t* planes, size_t count, size_t i) {
-  uint64_t value = 0;
-  for (size_t byte = 0; byte < Width; ++byte) {
-    value |= uint64_t{planes[byte * count + i]} << 8 * byte;
-  }
-  return value;
-}
 
 // An odd number is negative: 0, 1, 2, 3, 4 are 0, -0, 1, -1, 2.
 uint64_t DecodeDistance(uint64_t stored) {
   return stored % 2 == 0 ? stored / 2 : uint64_t{0} - stored / 2;
 }
 
+// SectorWidth: bytes that each entry has for the chunk's first sector.
+template <typename Entry, size_t SectorWidth>
+std::vector<Entry> Decode(std::span<const uint8_t> table, uint64_t count, uint32_t compression) {
+  constexpr uint64_t kEntryWidth = kPositionWidth + kSizeWidth + SectorWidth;
+  if (count > table.size() * kDeflateLimit / kEntryWidth) throw CorruptImage(Here());
+  const uint64_t size = count * kEntryWidth;
+  const auto planes = std::make_unique_for_overwrite<uint8_t[]>(size);
+  if (CreateDecompressor(compression)->Process(table, {planes.get(), size}) != size) {
+    throw CorruptImage(Here());
+  }
+
+  std::vector<Entry> entries;
+  entries.reserve(count);
+  const uint8_t* const sizes = planes.get() + kPositionWidth * count;
+  const uint8_t* const sectors = sizes + kSizeWidth * count;
+  uint64_t end = 0;  // of the previous chunk: positions count from there
+  for (size_t i = 0; i < count; ++i) {
+    Entry entry;
+    entry.position = end + DecodeDistance(NumberFromPlanes<kPositionWidth>(planes.get(), count, i));
+    entry.size = static_cast<uint32_t>(NumberFromPlanes<kSizeWidth>(sizes, count, i));
+    if constexpr (SectorWidth != 0) {
+      entry.first_sector = NumberFromPlanes<SectorWidth>(sectors, count, i);
+    }
+    end = entry.position + entry.size;
+    entries.push_back(entry);
+  }
+  return entries;
+}
+
 }  // namespace
 
 ChunkGeometry ReadChunkGeometry(StoreReader& header) {
   const auto number = [&](uint16_t id) { return header.ReadNumber<uint32_t>(id).value_or(0); };
-  return {number(kSectorSizeRecord), number(kSectorsPerBlockRecord), number(kBlocksPerChunkRecord),
-          number(kSectorOffsetRecord)};
+  return {number(index_records::kSectorSize), number(index_records::kSectorsPerBlock),
+          number(index_records::kChunkSize), number(index_records::kSectorOffset)};
 }
 
 void WriteChunkGeometry(const ChunkGeometry& geometry, StoreWriter& header) {
-  header.AddNumber(kSectorSizeRecord, geometry.sector_size());
-  header.AddNumber(kSectorsPerBlockRecord, geometry.sectors_per_block());
-  header.AddNumber(kBlocksPerChunkRecord, geometry.blocks_per_chunk());
-  header.AddNumber(kSectorOffsetRecord, geometry.sector_offset());
+  header.AddNumber(index_records::kSectorSize, geometry.sector_size());
+  header.AddNumber(index_records::kSectorsPerBlock, geometry.sectors_per_block());
+  header.AddNumber(index_records::kChunkSize, geometry.blocks_per_chunk());
+  header.AddNumber(index_records::kSectorOffset, geometry.sector_offset());
 }
 
 ChunkIndex ReadChunkIndex(ri_file& stream, ImageRange range) {
@@ -62,24 +74,13 @@ ChunkIndex ReadChunkIndex(ri_file& stream, ImageRange range) {
 
 std::vector<ChunkEntry> DecodeChunkTable(std::span<const uint8_t> table, uint64_t count,
                                          uint32_t compression) {
-  if (count > table.size() * kDeflateLimit / kEntryWidth) throw CorruptImage(Here());
-  const uint64_t size = count * kEntryWidth;
-  const auto planes = std::make_unique_for_overwrite<uint8_t[]>(size);
-  if (CreateDecompressor(compression)->Process(table, {planes.get(), size}) != size) {
-    throw CorruptImage(Here());
-  }
+  return Decode<ChunkEntry, 0>(table, count, compression);
+}
 
-  std::vector<ChunkEntry> entries;
-  entries.reserve(count);
-  const uint8_t* sizes = planes.get() + kPositionWidth * count;
-  uint64_t end = 0;  // of the previous chunk: positions count from there
-  for (size_t i = 0; i < count; ++i) {
-    const uint64_t distance = DecodeDistance(FromPlanes<kPositionWidth>(planes.get(), count, i));
-    const auto chunk_size = static_cast<uint32_t>(FromPlanes<kSizeWidth>(sizes, count, i));
-    entries.push_back({end + distance, chunk_size});
-    end += distance + chunk_size;
-  }
-  return entries;
+std::vector<DiskChunkEntry> DecodeDiskChunkTable(std::span<const uint8_t> table, uint64_t count,
+                                                 uint32_t compression, bool has_wide_sectors) {
+  return has_wide_sectors ? Decode<DiskChunkEntry, 8>(table, count, compression)
+                          : Decode<DiskChunkEntry, 4>(table, count, compression);
 }
 
 }  // namespace resizer

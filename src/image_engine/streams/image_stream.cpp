@@ -1,4 +1,4 @@
-#include "image_engine/image_stream.h"
+#include "image_engine/streams/image_stream.h"
 
 #include "fs_processors/errors.h"
 

@@ -1,4 +1,4 @@
-#include "image_engine/packed_chunk.h"
+#include "image_engine/streams/packed_chunk.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "image_engine/range_set.h"
+#include "image_engine/streams/range_set.h"
 
 #include <algorithm>
 

@@ -8,9 +8,9 @@
 #include <span>
 
 #include "file_access/streams.h"
-#include "image_engine/compressor.h"
-#include "image_engine/image_stream.h"
-#include "image_engine/streams/sequential_chunk_map.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 

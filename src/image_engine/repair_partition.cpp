@@ -1,0 +1,25 @@
+#include "image_engine/repair_partition.h"
+
+#include "fs_processors/partition_operation.h"
+
+namespace resizer {
+
+void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
+                     Fdisk::SimpleDisk& disk) {
+  if (!descriptor.sector_by_sector) {
+    PartitionInfo place = info;
+    place.drive = &disk;
+    place.start_sector = 0;
+    place.sector_count = SectorCount(disk);
+    ResizeParameters parameters;
+    parameters.kind = info.kind;
+    parameters.fixed_layout = true;
+    parameters.keep_geometry = true;
+    FixupPartition(place, parameters);
+  }
+  Common::Error status;
+  disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+  if (status) throw status;
+}
+
+}  // namespace resizer

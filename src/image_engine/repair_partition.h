@@ -1,0 +1,16 @@
+// Repairs a partition of an image where it can be written: a mounted file system finds itself
+// sound, whatever state the backup met it in.
+#pragma once
+
+#include "fs_formats/sector_device.h"
+#include "fs_processors/partition_info.h"
+#include "image_engine/item_descriptors.h"
+
+namespace resizer {
+
+// `disk` holds the partition from its sector 0 on; the changes are committed. One that was stored
+// without regard to its file system stays as it is. Throws Common::Error.
+void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
+                     Fdisk::SimpleDisk& disk);
+
+}  // namespace resizer

@@ -1,0 +1,74 @@
+#include "image_engine/streams/chunk_maps.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "fs_processors/errors.h"
+#include "image_engine/codec/compressor.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint64_t kLargestChunk = 0xff000000;  // leaves room for what does not compress
+
+uint64_t ReadEntryCount(StoreReader& header) {
+  return header.ReadNumber<uint64_t>(index_records::kEntryCount).value_or(0);
+}
+
+uint32_t ReadCompression(StoreReader& header) {
+  return header.ReadFlag(index_records::kStoredInTheClear) ? compression::kStored
+                                                           : compression::kZlib;
+}
+
+uint32_t ReadChunkSize(StoreReader& header) {
+  return header.ReadNumber<uint32_t>(index_records::kChunkSize).value_or(0);
+}
+
+}  // namespace
+
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index) {
+  StoreReader& header = index.header;
+  const ChunkGeometry geometry = ReadChunkGeometry(header);
+  const uint64_t count = ReadEntryCount(header);
+  const uint32_t compression = ReadCompression(header);
+  const bool deduplicated = header.ReadFlag(index_records::kDeduplicated);
+  header.ReadNumber<uint32_t>(index_records::kNoLongerUsed);
+  header.CheckAllRead();
+  return {geometry, compression, deduplicated, DecodeChunkTable(index.table, count, compression)};
+}
+
+DiskChunkMap LoadDiskChunkMap(ChunkIndex& index) {
+  StoreReader& header = index.header;
+  DiskChunkMap map;
+  map.sector_size = header.ReadNumber<uint32_t>(index_records::kSectorSize).value_or(0);
+  map.sectors_per_chunk = ReadChunkSize(header);
+  map.compression = ReadCompression(header);
+  const uint64_t count = ReadEntryCount(header);
+  const bool has_wide_sectors = header.ReadFlag(index_records::kWideSectors);
+  header.CheckAllRead();
+  if (map.sector_size < 512 || !std::has_single_bit(map.sector_size) ||
+      map.sectors_per_chunk == 0 ||
+      map.sectors_per_chunk > kLargestChunk / (uint64_t{map.sector_size} + 4)) {
+    throw CorruptImage(Here());
+  }
+  map.chunks = DecodeDiskChunkTable(index.table, count, map.compression, has_wide_sectors);
+  if (!std::ranges::is_sorted(map.chunks, {}, &DiskChunkEntry::first_sector)) {
+    throw CorruptImage(Here());
+  }
+  return map;
+}
+
+ExtraFileChunkMap LoadExtraFileChunkMap(ChunkIndex& index) {
+  StoreReader& header = index.header;
+  ExtraFileChunkMap map;
+  map.chunk_size = ReadChunkSize(header);
+  map.compression = ReadCompression(header);
+  const uint64_t count = ReadEntryCount(header);
+  header.CheckAllRead();
+  if (map.chunk_size == 0 || map.chunk_size > kLargestChunk) throw CorruptImage(Here());
+  map.chunks = DecodeChunkTable(index.table, count, map.compression);
+  return map;
+}
+
+}  // namespace resizer

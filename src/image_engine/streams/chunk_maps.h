@@ -1,0 +1,43 @@
+// Where the chunks of an item lie that are whole in the image's stream, each written once: what the
+// item's chunk index says, by the kind of item.
+//
+// Loading throws CorruptImage, or UnsupportedImageVersion for a header with more than is known
+// here.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "image_engine/chunk_geometry.h"
+#include "image_engine/streams/chunk_index.h"
+
+namespace resizer {
+
+struct SequentialChunkMap {  // of a partition
+  ChunkGeometry geometry;
+  uint32_t compression;            // of the chunks, as CreateDecompressor takes it
+  bool deduplicated;               // decompressed chunks must go through a DeduplicationResolver
+  std::vector<ChunkEntry> chunks;  // those behind are not stored
+};
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index);
+
+// A disk's chunk is a row of sectors, each with the low 4 bytes of its number in front.
+struct DiskChunkMap {
+  uint32_t sector_size;
+  uint32_t sectors_per_chunk;  // at most
+  uint32_t compression;
+  std::vector<DiskChunkEntry> chunks;  // ascending by their first sectors
+
+  // Of a decompressed chunk; fits into 32 bits.
+  uint64_t chunk_bytes() const { return (uint64_t{sector_size} + 4) * sectors_per_chunk; }
+};
+DiskChunkMap LoadDiskChunkMap(ChunkIndex& index);
+
+struct ExtraFileChunkMap {
+  uint32_t chunk_size;  // of all chunks but the last, decompressed
+  uint32_t compression;
+  std::vector<ChunkEntry> chunks;
+};
+ExtraFileChunkMap LoadExtraFileChunkMap(ChunkIndex& index);
+
+}  // namespace resizer
