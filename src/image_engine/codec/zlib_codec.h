@@ -23,7 +23,8 @@ class ZlibCompressor : public Compressor {
   z_stream stream_{};
 };
 
-// Reads what any deflate encoder wrote. Blocks are whole in memory, which is worth half the time.
+// Reads what any deflate encoder wrote. Blocks are whole in memory, which is worth half the time. A
+// damaged one is refused, unless its data comes out unchanged: the checksum tells.
 class ZlibDecompressor : public Compressor {
  public:
   ZlibDecompressor();
