@@ -1,34 +1,87 @@
 #include "fs_processors/reiserfs/reiserfs_processor.h"
 
 #include <algorithm>
-#include <string_view>
+#include <bit>
 
 #include "fs_processors/errors.h"
-#include "kernel/aligned_buffer.h"
+#include "fs_processors/volume_label.h"
 
 namespace resizer {
 
-namespace {
+void ReiserFSProcessor::Analyze(const AnalysisOptions& options) {
+  volume_.ReadBitmap();
+  if (options.quick) return;
+  if (!options.previous) return volume_.WalkTree();
+  const PartitionInfo& previous = *options.previous;
+  info_.file_count = previous.file_count;
+  info_.directory_count = previous.directory_count;
+  info_.total_file_bytes = previous.total_file_bytes;
+  info_.extra_hard_links = previous.extra_hard_links;
+  info_.symbolic_links = previous.symbolic_links;
+  info_.block_devices = previous.block_devices;
+  info_.character_devices = previous.character_devices;
+  info_.sockets = previous.sockets;
+  info_.fifos = previous.fifos;
+  info_.smallest_sector_count = previous.smallest_sector_count;
+}
 
-constexpr uint64_t kSuperblock = 65536;  // byte
-constexpr uint64_t kMagic = 52;          // within the superblock
-constexpr std::string_view kMagics[] = {"ReIsErFs", "ReIsEr2Fs", "ReIsEr3Fs"};
+PartitionInfo ReiserFSProcessor::GetInfo() const {
+  PartitionInfo info = FSProcessor::GetInfo();
+  info.feature_flags = volume_.layout().is_35 ? PartitionInfo::kReiserFs35 : 0;
+  return info;
+}
 
-}  // namespace
-
-void ReiserFSProcessor::Load() {
-  const uint64_t sector = kSuperblock / info_.sector_size;
-  const uint64_t count = (kMagic + 9) / info_.sector_size + 1;
-  if (kSuperblock % info_.sector_size != 0 || info_.file_system_sectors < sector + count) {
-    throw InvalidFileSystem(Here());
+void ReiserFSProcessor::SetPartitionInfo(const PartitionInfo& info) {
+  FSProcessor::SetPartitionInfo(info);
+  reiserfs::Layout layout;
+  layout.block_count = info.block_count;
+  layout.journal_size = info.journal_blocks;
+  layout.is_35 = (info.feature_flags & PartitionInfo::kReiserFs35) != 0;
+  const uint64_t block_size = uint64_t{info.block_size} * info.sector_size;
+  const bool possible = std::has_single_bit(block_size) && block_size >= 512 &&
+                        block_size <= 8192 && info.block_count == layout.block_count &&
+                        info.journal_blocks < info.block_count;
+  // Nothing is done with a partition on a drive that needs more than its place.
+  if (!possible && !info_.drive) {
+    ThrowInternalError(Here(), "Internal error: invalid generic partition information");
   }
-  AlignedBuffer superblock(count * info_.sector_size);
-  ReadSectors(sector, count, superblock.data());
-  const std::string_view magic(reinterpret_cast<const char*>(superblock.data()) + kMagic, 9);
-  if (std::ranges::any_of(kMagics, [&](auto known) { return magic.starts_with(known); })) {
-    throw UnsupportedFS(Here());
+  if (!possible) return;
+  layout.block_size = block_size;
+  volume_.SetLayout(layout);
+}
+
+void ReiserFSProcessor::SetVolumeLabel(const ResizeParameters& parameters) {
+  if (volume_.layout().is_35) throw UnableToSetVolumeLabel(Here());
+  if (!parameters.set_label) return;
+  ResetCancelFlag();
+  volume_.ReplayJournal();  // it may hold the old label
+  AlignedBuffer superblock(volume_.layout().block_size);
+  const uint64_t number = volume_.layout().SuperblockBlock();
+  volume_.ReadBlocks(std::span(&number, 1), superblock.data());
+  WideToUtf8Label(parameters.label, {superblock.data() + reiserfs::superblock::kLabel, 16});
+  WriteBlock(number, superblock);
+  info_.label = parameters.label;
+}
+
+void ReiserFSProcessor::WriteBlock(uint64_t number, const AlignedBuffer& block) {
+  WriteBlockList(std::span(&number, 1), block.data());
+}
+
+Bitmap ReiserFSProcessor::GetUsedBlocks() {
+  volume_.ReadBitmap();
+  Bitmap used = volume_.used();
+  const reiserfs::Layout& layout = volume_.layout();
+  used.SetRange(0, layout.FirstFreeArea(), true);
+  for (uint32_t group = 1; group < layout.BitmapBlocks(); ++group) {
+    used.Set(layout.BitmapBlock(group));
   }
-  throw InvalidFileSystem(Here());
+  return used;
+}
+
+std::unique_ptr<BlockRemapDisk> ReiserFSProcessor::GetJournalReplayDisk() {
+  volume_.ReadJournal();
+  if (volume_.journal().table.entries().empty()) return nullptr;
+  return MakeReiserReplayDisk(info_, volume_.layout(), volume_.journal());
 }
 
 }  // namespace resizer
