@@ -187,6 +187,18 @@ struct PhysicalLocationRequest : ControlRequest<ControlCode("GPHL")> {
   uint64_t sector = 0;               // from the volume's start; 0 when it has no data
 };
 
+// Moves the first bytes of a file to one place of its volume, without a gap.
+struct MakeContiguousRequest : ControlRequest<ControlCode("DFRG")> {
+  uint64_t size = 0;
+};
+
+// Moves files of a FAT volume's root folder to its first entries, where the programs look that start
+// old systems. Nobody may have them open; they lose their long names.
+struct MakeFirstFilesRequest : ControlRequest<ControlCode("MKFF")> {
+  std::u16string_view first;
+  std::u16string_view second;  // empty: one file only
+};
+
 // The change journal of the folder's volume.
 struct ChangeJournalRequest : ControlRequest<ControlCode("USNJ")> {
   std::unique_ptr<UsnJournal> journal;

@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "fs_drivers/fat/fat_driver.h"
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 
@@ -27,6 +28,7 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 
 // In the order in which they are asked: FAT, NTFS, ReFS, ext, HFS+.
 constexpr std::initializer_list<Probe> kProbes = {
+    ProbeWith<FATDriver>,
     ProbeWith<ntfs::NTFSDriver>,
     ProbeWith<hfsplus::HFSPlusDriver>,
 };

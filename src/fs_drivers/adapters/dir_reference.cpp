@@ -310,6 +310,8 @@ void DirReference::Answer(control_request& request) {
     }
   } else if (auto* restore = request.As<RestoreRequest>()) {
     RestoreFromStream(driver_, Folder(), Single(restore->name, file_errors::kNotFound), *restore);
+  } else if (request.As<MakeFirstFilesRequest>() && !IsRoot()) {
+    throw Common::Error(Here(), file_errors::kNotSupported);
   } else {
     driver_->Control(request);
   }

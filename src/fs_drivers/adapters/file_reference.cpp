@@ -92,7 +92,7 @@ void FileSystemDriver::FileReference::control(control_request& request) {
       place->found = true;
       return;
     }
-    const bool changes = request.As<SetFileTimesRequest>() || request.code == ControlCode("DFRG");
+    const bool changes = request.As<SetFileTimesRequest>() || request.As<MakeContiguousRequest>();
     if (changes) RequireWritable();
     file_->Control(request);
   });

@@ -132,13 +132,17 @@ void SetLabel(FileSystemKind kind, const ShortName& label, uint8_t* sector) {
                     sector + boot_sector::kLabel - (fat32 ? 0 : boot_sector::kLowerBy));
 }
 
+bool IsInfoSector(const uint8_t* sector) {
+  return info_sector::kFirstMark.Get(sector) == info_sector::kFirstMarkValue &&
+         info_sector::kSecondMark.Get(sector) == info_sector::kSecondMarkValue &&
+         boot_sector::kSignature.Get(sector) == boot_sector::kSignatureValue;
+}
+
 void MakeInfoSector(uint32_t free_clusters, uint8_t* sector) {
-  constexpr uint32_t kFirstMark = 0x41615252;   // "RRaA"
-  constexpr uint32_t kSecondMark = 0x61417272;  // "rrAa"
   std::memset(sector, 0, 512);
-  StoreLe<uint32_t>(sector, kFirstMark);
-  StoreLe<uint32_t>(sector + 484, kSecondMark);
-  StoreLe<uint32_t>(sector + 488, free_clusters);
+  info_sector::kFirstMark.Set(sector, info_sector::kFirstMarkValue);
+  info_sector::kSecondMark.Set(sector, info_sector::kSecondMarkValue);
+  info_sector::kFreeClusters.Set(sector, free_clusters);
   boot_sector::kSignature.Set(sector, boot_sector::kSignatureValue);
 }
 

@@ -59,6 +59,19 @@ constexpr Field<T> Of(FileSystemKind kind, Field<T> field) {
 
 }  // namespace boot_sector
 
+// The sector of FAT32 that tells how many clusters are free.
+namespace info_sector {
+
+using fs_formats::Field;
+
+inline constexpr Field<uint32_t> kFirstMark{0};
+inline constexpr uint32_t kFirstMarkValue = 0x41615252;  // "RRaA"
+inline constexpr Field<uint32_t> kSecondMark{484};
+inline constexpr uint32_t kSecondMarkValue = 0x61417272;  // "rrAa"
+inline constexpr Field<uint32_t> kFreeClusters{488};      // not below their count: unknown
+
+}  // namespace info_sector
+
 struct BootSector {
   Layout layout;               // every figure is in its range, and all add up
   uint64_t total_sectors = 0;  // as recorded: may end within a cluster
@@ -80,7 +93,8 @@ void WriteLayout(const Layout& layout, uint8_t* sector);
 
 void SetLabel(FileSystemKind kind, const ShortName& label, uint8_t* sector);
 
-// Makes `sector`, of 512 bytes or more, the one of FAT32 that tells how many clusters are free.
+// `sector` has 512 bytes or more.
+bool IsInfoSector(const uint8_t* sector);
 void MakeInfoSector(uint32_t free_clusters, uint8_t* sector);
 
 // Asks for a check at the next mount.

@@ -11,8 +11,9 @@ namespace fat {
 
 namespace {
 
-// Where the 13 characters of a part of a long name stand.
-constexpr uint8_t kLongNameCharacters[] = {1, 3, 5, 7, 9, 14, 16, 18, 20, 22, 24, 28, 30};
+// Where the characters of a part of a long name stand.
+constexpr uint8_t kLongNameCharacters[kLongNamePart] = {1,  3,  5,  7,  9,  14, 16,
+                                                        18, 20, 22, 24, 28, 30};
 
 bool IsPartOfLongName(const uint8_t* part) {
   return entry::kAttributes.Get(part) == kLongName && entry::kClusterLow.Get(part) == 0;
@@ -46,6 +47,23 @@ uint8_t NameChecksum(const ShortName& name) {
 uint32_t GetFirstCluster(FileSystemKind kind, const uint8_t* entry) {
   const uint32_t high = kind == FileSystemKind::kFat32 ? entry::kClusterHigh.Get(entry) : 0;
   return high << 16 | entry::kClusterLow.Get(entry);
+}
+
+void MakeLongNameEntry(std::u16string_view name, uint32_t part, uint8_t checksum, uint8_t* entry) {
+  constexpr uint16_t kFiller = 0xffff;  // behind the name and its NUL
+  std::memset(entry, 0, kEntrySize);
+  const bool last = part * kLongNamePart >= name.size();
+  entry::kOrder.Set(entry, static_cast<uint8_t>(part | (last ? entry::kLastPart : 0)));
+  entry::kAttributes.Set(entry, kLongName);
+  entry::kChecksum.Set(entry, checksum);
+  size_t position = (part - 1) * kLongNamePart;
+  for (const uint8_t place : kLongNameCharacters) {
+    const uint16_t c = position < name.size()    ? name[position]
+                       : position == name.size() ? 0
+                                                 : kFiller;
+    StoreLe<uint16_t>(entry + place, c);
+    ++position;
+  }
 }
 
 std::u16string DisplayName(const uint8_t* entry) {

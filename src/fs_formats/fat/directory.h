@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "fs_formats/fields.h"
 #include "fs_formats/file_system_kind.h"
@@ -16,6 +17,7 @@ namespace fat {
 
 inline constexpr size_t kEntrySize = 32;
 inline constexpr uint32_t kMostLongNameEntries = 20;
+inline constexpr uint32_t kLongNamePart = 13;  // characters in each of them
 
 namespace entry {
 
@@ -69,6 +71,10 @@ uint8_t NameChecksum(const ShortName& name);
 
 // As the table counts; 0 for none and for the root directory.
 uint32_t GetFirstCluster(FileSystemKind kind, const uint8_t* entry);
+
+// Fills in the entry for a part of a long name, counted from 1. It stands that far in front of the
+// short entry, whose name has this checksum.
+void MakeLongNameEntry(std::u16string_view name, uint32_t part, uint8_t checksum, uint8_t* entry);
 
 // The name that a user sees when there is no long one, "readme.txt".
 std::u16string DisplayName(const uint8_t* entry);

@@ -1,0 +1,99 @@
+#include "fs_drivers/fat/allocation_table.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint64_t kWindowSectors = 8;
+
+uint32_t GroupSize(const fat::Layout& layout) {
+  const uint32_t entry_bits = layout.EntryBits();
+  return entry_bits == 12 ? static_cast<uint32_t>(layout.EntryCount())
+                          : layout.sector_size * 8 / entry_bits;
+}
+
+}  // namespace
+
+FATHandler::FATHandler(CachedVolume& volume, const fat::Layout& layout)
+    : volume_(volume),
+      layout_(layout),
+      entry_bits_(layout.EntryBits()),
+      end_(static_cast<uint32_t>(layout.EntryCount())),
+      group_size_(GroupSize(layout)),
+      unbroken_(Group(end_ - 1) + 1) {}
+
+uint32_t FATHandler::GetEntry(uint32_t cluster) {
+  if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
+  return fat::LoadEntry(window_.bytes().data(), cluster - window_first_, entry_bits_);
+}
+
+void FATHandler::SetEntry(uint32_t cluster, uint32_t value) {
+  if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
+  volume_.PrepareBlockWrite(window_);
+  unbroken_.Clear(Group(cluster));
+  fat::StoreEntry(window_.bytes().data(), cluster - window_first_, entry_bits_, value);
+  window_.MarkDirty();
+}
+
+void FATHandler::LoadWindow(uint32_t cluster) {
+  const uint64_t table = layout_.FatStart(layout_.active_fat);
+  uint64_t first = table;
+  uint64_t end = table + layout_.SectorsOfEntries();
+  if (entry_bits_ != 12) {  // entries of 12 bits lie across the sectors' borders
+    const uint64_t aligned = (table + cluster / group_size_) / kWindowSectors * kWindowSectors;
+    first = std::max(first, aligned);
+    end = std::min(end, aligned + kWindowSectors);
+  }
+  window_end_ = 0;  // until the new one is there
+  window_ = {};
+  window_ = volume_.GetBlock(first, end - first);
+  window_first_ = static_cast<uint32_t>((first - table) * group_size_);
+  window_end_ = static_cast<uint32_t>(std::min<uint64_t>((end - table) * group_size_, end_));
+}
+
+uint32_t FATHandler::EndOfGroup(uint32_t cluster) const {
+  return std::min((Group(cluster) + 1) * group_size_, end_);
+}
+
+bool FATHandler::GetRun(ClusterRun& run) {
+  if (!IsCluster(run.next)) return false;
+  const uint32_t first = run.next, limit = EndOfGroup(first);
+  uint32_t end = limit, next = limit;
+  if (!unbroken_.Test(Group(first))) {
+    end = first;
+    do {
+      next = GetEntry(end++);
+    } while (next == end && end < limit);
+    if (first % group_size_ == 0 && next == limit) unbroken_.Set(Group(first));
+  }
+  run = {first, end, next};
+  return true;
+}
+
+bool FATHandler::FindFreeRun(ClusterRun& run) {
+  uint32_t cluster = IsCluster(run.next) ? run.next : 2;
+  for (uint32_t left = end_ - 2; left > 0;) {
+    const uint32_t limit = EndOfGroup(cluster);
+    uint32_t first = cluster;
+    if (unbroken_.Test(Group(cluster))) {
+      first = limit;
+    } else {
+      while (first < limit && GetEntry(first) != 0) ++first;
+    }
+    if (first < limit) {
+      uint32_t end = first + 1;
+      while (end < limit && GetEntry(end) == 0) ++end;
+      run = {first, end, end};
+      return true;
+    }
+    left -= std::min(left, limit - cluster);
+    cluster = limit < end_ ? limit : 2;
+  }
+  return false;
+}
+
+uint32_t FATHandler::CountFree() {
+  uint32_t count = 0;
+  for (uint32_t cluster = 2; cluster < end_; ++cluster) count += GetEntry(cluster) == 0;
+  return count;
+}

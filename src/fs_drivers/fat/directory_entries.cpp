@@ -1,0 +1,238 @@
+#include "fs_drivers/fat/directory_entries.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "file_access/windows/file_times.h"
+#include "fs_drivers/fat/entry_times.h"
+#include "kernel/random.h"
+#include "kernel/text/letter_case.h"
+
+namespace {
+
+using fat::kEntrySize;
+namespace entry = fat::entry;
+
+constexpr size_t kLongestName = 255;
+
+std::u16string ToUpperCase(std::u16string text) {
+  ToUpper(text);
+  return text;
+}
+
+// The parts of a long name as they stand on the disk, the last one first, and an empty short entry.
+std::vector<uint8_t> MakeEntries(std::u16string_view long_name, const fat::ShortName& name) {
+  const size_t parts = (long_name.size() + fat::kLongNamePart - 1) / fat::kLongNamePart;
+  std::vector<uint8_t> entries((parts + 1) * kEntrySize);
+  for (size_t part = 1; part <= parts; ++part) {
+    fat::MakeLongNameEntry(long_name, static_cast<uint32_t>(part), fat::NameChecksum(name),
+                           &entries[(parts - part) * kEntrySize]);
+  }
+  fat::SetName(&entries[parts * kEntrySize], name);
+  return entries;
+}
+
+}  // namespace
+
+DirectoryEntries::DirectoryEntries(FATDriver& driver, uint32_t first_cluster) : driver_(driver) {
+  const fat::Layout& layout = driver.layout();
+  const uint32_t sector_entries = layout.sector_size / kEntrySize;
+  if (first_cluster == 0 && !driver.IsFat32()) {
+    const uint32_t sectors = layout.root_directory_sectors;
+    pages_.push_back(driver.GetBlock(layout.DataStart() - sectors, sectors));
+    page_entries_ = sectors * sector_entries;
+    return;
+  }
+  page_entries_ = layout.cluster_size * sector_entries;
+  const uint32_t start = first_cluster != 0 ? first_cluster : layout.root_cluster;
+  for (const uint32_t cluster : driver.GetDirectoryClusters(start)) {
+    pages_.push_back(driver.GetCluster(cluster));
+    last_cluster_ = cluster;
+  }
+}
+
+uint64_t DirectoryEntries::PositionOnVolume(uint32_t index) const {
+  return pages_[index / page_entries_].first_sector() * driver_.SectorSize() +
+         index % page_entries_ * kEntrySize;
+}
+
+// --- Finding ------------------------------------------------------------------------------------
+
+DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
+  for (; index < count(); ++index) {
+    const uint8_t* data = (*this)[index];
+    if (data[0] == entry::kEndOfDirectory) break;
+    const uint8_t attributes = entry::kAttributes.Get(data);
+    if (data[0] == entry::kDeleted || data[0] == '.' || (attributes & fat::kLabel) != 0) continue;
+    const bool has_object = entry::kSize.Get(data) != 0 || (attributes & fat::kDirectory) != 0;
+    if (!has_object || driver_.IsShown(GetFirstCluster(index))) return index;
+  }
+  return {};
+}
+
+DirectoryEntries::OptionalIndex DirectoryEntries::Find(const fat::ShortName& name) {
+  for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
+    if (fat::GetName((*this)[*i]) == name) return i;
+  }
+  return {};
+}
+
+DirectoryEntries::OptionalIndex DirectoryEntries::Find(std::u16string_view name) {
+  if (const auto short_name = ToShortName(name)) {
+    if (const OptionalIndex found = Find(*short_name)) return found;
+  }
+  const std::u16string upper = ToUpperCase(std::u16string(name));
+  for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
+    const std::u16string long_name = GetLongName(*i);
+    if (!long_name.empty() && ToUpperCase(long_name) == upper) return i;
+  }
+  return {};
+}
+
+std::optional<fat::ShortName> DirectoryEntries::FindLabel() {
+  for (uint32_t i = 0; i < count() && (*this)[i][0] != entry::kEndOfDirectory; ++i) {
+    const uint8_t* data = (*this)[i];
+    const uint8_t attributes = entry::kAttributes.Get(data);
+    if (data[0] != entry::kDeleted && (attributes & fat::kLabel) != 0 &&
+        attributes != fat::kLongName) {
+      return fat::GetName(data);
+    }
+  }
+  return {};
+}
+
+uint32_t DirectoryEntries::CountLongNameEntries(uint32_t index) {
+  const uint8_t checksum = fat::NameChecksum(fat::GetName((*this)[index]));
+  for (uint32_t part = 1; part <= std::min(index, fat::kMostLongNameEntries); ++part) {
+    const uint8_t* data = (*this)[index - part];
+    const uint8_t order = entry::kOrder.Get(data);
+    if (entry::kAttributes.Get(data) != fat::kLongName || entry::kClusterLow.Get(data) != 0 ||
+        (order & ~entry::kLastPart) != static_cast<int>(part) ||
+        entry::kChecksum.Get(data) != checksum) {
+      return 0;
+    }
+    if ((order & entry::kLastPart) != 0) return part;
+  }
+  return 0;
+}
+
+std::u16string DirectoryEntries::GetLongName(uint32_t index) {
+  const uint32_t parts = CountLongNameEntries(index);
+  std::vector<uint8_t> entries((parts + 1) * kEntrySize);  // they may lie in two pages
+  for (uint32_t i = 0; i <= parts; ++i) {
+    std::memcpy(&entries[i * kEntrySize], (*this)[index - parts + i], kEntrySize);
+  }
+  return fat::Entry{index, parts, &entries[parts * kEntrySize]}.LongName();
+}
+
+// --- Changing -----------------------------------------------------------------------------------
+
+void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
+  for (uint32_t page = first / page_entries_; page <= (first + change_count - 1) / page_entries_;
+       ++page) {
+    driver_.PrepareBlockWrite(pages_[page]);
+    pages_[page].MarkDirty();
+  }
+}
+
+uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced) {
+  if (name.size() > kLongestName) throw Common::Error(Here(), file_errors::kCreateFailed);
+  const ShortNameBasis basis = MakeShortNameBasis(name);
+  const uint32_t index = Insert(MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
+                                            MakeShortName(basis, replaced)));
+  const int64_t now = CurrentTimeMilliseconds();
+  SetTimes((*this)[index], {now, now, now});
+  return index;
+}
+
+void DirectoryEntries::AddPage() {
+  if (last_cluster_ == 0 || (count() + page_entries_) * kEntrySize > kMostBytes) {
+    throw Common::Error(Here(), file_errors::kCreateFailed);
+  }
+  const uint32_t cluster = driver_.AllocateCluster();
+  pages_.push_back(driver_.GetEmptyCluster(cluster));
+  driver_.table().SetEntry(last_cluster_, cluster);
+  last_cluster_ = cluster;
+}
+
+uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
+  const auto needed = static_cast<uint32_t>(entries.size() / kEntrySize);
+  // Deleted entries in a row, or what lies behind the last one in use.
+  uint32_t first = 0, end = 0;
+  for (; end < count() && end - first < needed; ++end) {
+    const uint8_t mark = (*this)[end][0];
+    if (mark == entry::kEndOfDirectory) break;
+    if (mark != entry::kDeleted) first = end + 1;
+  }
+  const bool at_end = end - first < needed;
+  while (first + needed > count()) AddPage();
+
+  const bool new_end_mark = at_end && first + needed < count();
+  BeginChange(first, needed + new_end_mark);
+  for (uint32_t i = 0; i < needed; ++i) {
+    std::memcpy((*this)[first + i], &entries[i * kEntrySize], kEntrySize);
+  }
+  if (new_end_mark) (*this)[first + needed][0] = entry::kEndOfDirectory;
+  return first + needed - 1;
+}
+
+void DirectoryEntries::Delete(uint32_t index) {
+  const uint32_t parts = CountLongNameEntries(index);
+  BeginChange(index - parts, parts + 1);
+  for (uint32_t i = index - parts; i <= index; ++i) (*this)[i][0] = entry::kDeleted;
+}
+
+void DirectoryEntries::SetShortName(uint32_t index, const fat::ShortName& name) {
+  const uint32_t parts = CountLongNameEntries(index);
+  BeginChange(index - parts, parts + 1);
+  fat::SetName((*this)[index], name);
+  for (uint32_t part = 1; part <= parts; ++part) {
+    entry::kChecksum.Set((*this)[index - part], fat::NameChecksum(name));
+  }
+}
+
+// --- Short names --------------------------------------------------------------------------------
+
+fat::ShortName DirectoryEntries::MakeShortName(const ShortNameBasis& basis, OptionalIndex except) {
+  if (basis.lossless) return basis.name;
+  const auto with_tail = [&](uint32_t position) {
+    fat::ShortName name = basis.name;
+    std::fill(&name[position], &name[8], uint8_t{' '});
+    name[position] = '~';
+    return name;
+  };
+  fat::ShortName name = with_tail(basis.short_tail_position);
+  if (ChooseTailDigit(name, basis.short_tail_position + 1, except)) return name;
+
+  // "~", four hexadecimal digits that begin anywhere, so that many names of one kind are made
+  // quickly, and a decimal one.
+  constexpr uint32_t kNumbers = 0x8000;
+  name = with_tail(basis.long_tail_position);
+  uint8_t random[2];
+  GenerateRandom(random, /*strong=*/false);
+  for (uint32_t i = 0; i < kNumbers; ++i) {
+    const uint32_t number = (LoadLe<uint16_t>(random) + i) % kNumbers;
+    for (uint32_t digit = 0; digit < 4; ++digit) {
+      name[basis.long_tail_position + 1 + digit] =
+          static_cast<uint8_t>("0123456789ABCDEF"[number >> (12 - 4 * digit) & 15]);
+    }
+    if (ChooseTailDigit(name, basis.long_tail_position + 5, except)) return name;
+  }
+  throw Common::Error(Here(), file_errors::kCreateFailed);
+}
+
+bool DirectoryEntries::ChooseTailDigit(fat::ShortName& name, uint32_t position,
+                                       OptionalIndex except) {
+  bool taken[10] = {};
+  for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
+    const fat::ShortName other = fat::GetName((*this)[*i]);
+    if (i == except || other[position] < '1' || other[position] > '9') continue;
+    name[position] = other[position];
+    if (name == other) taken[other[position] - '0'] = true;
+  }
+  for (uint8_t digit = 1; digit <= 9; ++digit) {
+    name[position] = '0' + digit;
+    if (!taken[digit]) return true;
+  }
+  return false;
+}

@@ -1,0 +1,68 @@
+// The entries of a directory on a FAT volume, 32 bytes each: in the clusters of a chain or, for the
+// root of FAT12 and FAT16, in a fixed place.
+//
+// Entries are known by their index. The short entry of a file or directory carries everything but
+// the long name, whose parts stand in front of it: "an entry" is the short one.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs_drivers/fat/fat_driver.h"
+#include "fs_drivers/fat/short_names.h"
+
+class DirectoryEntries {
+ public:
+  using OptionalIndex = std::optional<uint32_t>;
+
+  static constexpr uint32_t kMostBytes = 65536 * fat::kEntrySize;
+
+  // Of the directory that starts at a cluster; 0 is the root.
+  DirectoryEntries(FATDriver& driver, uint32_t first_cluster);
+
+  // An entry's bytes, valid as long as this object.
+  uint8_t* operator[](uint32_t index) {
+    return &pages_[index / page_entries_].bytes()[index % page_entries_ * fat::kEntrySize];
+  }
+  uint32_t count() const { return page_entries_ * static_cast<uint32_t>(pages_.size()); }
+  uint64_t PositionOnVolume(uint32_t index) const;  // in bytes
+
+  uint32_t GetFirstCluster(uint32_t index) {
+    return fat::GetFirstCluster(driver_.layout().kind, (*this)[index]);
+  }
+  std::u16string GetLongName(uint32_t index);  // empty when there is none
+
+  // The first entry that users see, at or after `index`.
+  OptionalIndex NextVisible(uint32_t index);
+  OptionalIndex Find(std::u16string_view name);  // letter case does not count
+  OptionalIndex Find(const fat::ShortName& name);
+  std::optional<fat::ShortName> FindLabel();
+
+  // To be called before entries are changed through operator[].
+  void BeginChange(uint32_t first, uint32_t count = 1);
+
+  // Makes an entry with its names and the present time; all else is 0. It may take the short name
+  // of `replaced`, which is to be deleted.
+  uint32_t Add(std::u16string_view name, OptionalIndex replaced = {});
+  // With the long name. Clusters stay as they are.
+  void Delete(uint32_t index);
+
+  // Another short name for an entry with a long one.
+  void SetShortName(uint32_t index, const fat::ShortName& name);
+  // A short name for `name` that no entry but `except` has.
+  fat::ShortName MakeShortName(const ShortNameBasis& basis, OptionalIndex except);
+
+ private:
+  void AddPage();
+  uint32_t CountLongNameEntries(uint32_t index);
+  bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);
+  uint32_t Insert(const std::vector<uint8_t>& entries);
+
+  FATDriver& driver_;
+  std::vector<BlockRef> pages_;  // clusters, or the whole fixed root
+  uint32_t page_entries_ = 0;
+  uint32_t last_cluster_ = 0;  // 0: the directory cannot grow
+};

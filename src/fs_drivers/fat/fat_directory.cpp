@@ -1,0 +1,227 @@
+#include "fs_drivers/fat/fat_directory.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs_drivers/fat/fat_file.h"
+
+namespace entry = fat::entry;
+
+namespace {
+
+fat::ShortName ShortNameOf(const the_identifier& identifier) {
+  fat::ShortName name;
+  if (identifier.blob().size() != name.size()) {
+    throw Common::Error(Here(), file_errors::kOpenFailed);
+  }
+  std::ranges::copy(identifier.blob(), name.begin());
+  return name;
+}
+
+uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
+  if (!index) throw Common::Error(Here(), file_errors::kNotFound);
+  return *index;
+}
+
+}  // namespace
+
+FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t id)
+    : DirectoryObject(id), driver_(driver), entries_(driver, id) {
+  if (id == 0) return;
+  if (!fat::BeginsWithDots({entries_[0], 2 * fat::kEntrySize}) ||
+      entries_.GetFirstCluster(0) != id) {
+    throw Common::Error(Here(), file_errors::kFileCorrupted);
+  }
+}
+
+uint32_t FATDriver::FATDirectory::Find(std::u16string_view name) {
+  return FoundOrThrow(entries_.Find(name));
+}
+
+uint32_t FATDriver::FATDirectory::Find(const the_identifier& identifier) {
+  return FoundOrThrow(entries_.Find(ShortNameOf(identifier)));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::CreateIterator() {
+  const auto first = entries_.NextVisible(0);
+  return first ? std::make_unique<FATIterator>(Self(), *first) : nullptr;
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::CreateIteratorAt(
+    const the_identifier& identifier) {
+  return std::make_unique<FATIterator>(Self(), Find(identifier));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::CreateIteratorAtName(
+    std::u16string_view name) {
+  return std::make_unique<FATIterator>(Self(), Find(name));
+}
+
+uint64_t FATDriver::FATDirectory::LookupSubdirectory(std::u16string_view name) {
+  return GetSubdirectory(Find(name));
+}
+
+// An entry that leads back to the root would make the volume's tree endless.
+uint32_t FATDriver::FATDirectory::GetSubdirectory(uint32_t index) {
+  if (!IsDirectory(index)) throw Common::Error(Here(), file_errors::kOpenFailed);
+  const uint32_t id = entries_.GetFirstCluster(index);
+  if (id == 0 || id == driver_.layout().root_cluster) {
+    throw Common::Error(Here(), file_errors::kFileCorrupted);
+  }
+  return id;
+}
+
+// --- Files --------------------------------------------------------------------------------------
+
+std::shared_ptr<FATDriver::FATFile> FATDriver::FATDirectory::OpenEntry(uint32_t index) {
+  std::weak_ptr<FATFile>& known = open_files_[index];
+  std::shared_ptr<FATFile> file = known.lock();
+  if (!file) {
+    if (IsDirectory(index)) {
+      open_files_.erase(index);
+      throw Common::Error(Here(), file_errors::kOpenFailed);
+    }
+    file = std::make_shared<FATFile>(Self(), index);
+    known = file;
+  }
+  return file;
+}
+
+void FATDriver::FATDirectory::MoveOpenFile(uint32_t from, uint32_t to) {
+  auto node = open_files_.extract(from);
+  if (!node) return;
+  node.key() = to;
+  if (const auto file = node.mapped().lock()) file->EntryMoved(to);
+  open_files_.insert(std::move(node));
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFile(
+    const the_identifier& identifier) {
+  return OpenEntry(Find(identifier));
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFileAt(
+    IteratorObject& position) {
+  const auto* iterator = dynamic_cast<FATIterator*>(&position);
+  if (!iterator || &iterator->directory() != this) {
+    throw Common::Error(Here(), file_errors::kOpenFailed);
+  }
+  return OpenEntry(iterator->index());
+}
+
+std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFileByName(
+    std::u16string_view name) {
+  return OpenEntry(Find(name));
+}
+
+// --- Changes ------------------------------------------------------------------------------------
+
+std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::CreateFile(
+    std::u16string_view name) {
+  const auto existing = entries_.Find(name);
+  return OpenEntry(existing ? *existing : entries_.Add(name));
+}
+
+void FATDriver::FATDirectory::CreateDirectory(std::u16string_view name) {
+  if (entries_.Find(name)) throw Common::Error(Here(), file_errors::kAlreadyExists);
+  const uint32_t cluster = driver_.AllocateCluster();
+  try {
+    {
+      const BlockRef block = driver_.GetEmptyCluster(cluster);
+      uint8_t* self = block.bytes().data();
+      uint8_t* parent = self + fat::kEntrySize;
+      fat::SetName(self, fat::kSelfName);
+      fat::SetName(parent, fat::kParentName);
+      entry::kAttributes.Set(self, fat::kDirectory);
+      entry::kAttributes.Set(parent, fat::kDirectory);
+      driver_.SetFirstCluster(self, cluster);
+      driver_.SetFirstCluster(parent, static_cast<uint32_t>(Id()));
+    }
+    const uint32_t index = entries_.Add(name);
+    entry::kAttributes.Set(entries_[index], fat::kDirectory);
+    driver_.SetFirstCluster(entries_[index], cluster);
+  } catch (...) {
+    driver_.FreeChain(cluster);
+    throw;
+  }
+}
+
+void FATDriver::FATDirectory::DeleteFile(std::u16string_view name) {
+  const uint32_t index = Find(name);
+  if (IsDirectory(index) || open_files_.contains(index)) {
+    throw Common::Error(Here(), file_errors::kDeleteFailed);
+  }
+  const uint32_t cluster = entries_.GetFirstCluster(index);
+  entries_.Delete(index);
+  driver_.FreeChain(cluster);
+}
+
+void FATDriver::FATDirectory::DeleteDirectory(std::u16string_view name) {
+  const uint32_t index = Find(name);
+  const uint32_t cluster = GetSubdirectory(index);
+  entries_.Delete(index);
+  driver_.FreeChain(cluster);
+}
+
+void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& target_directory,
+                                     std::u16string_view new_name) {
+  auto& target = static_cast<FATDirectory&>(target_directory);
+  const uint32_t index = Find(name);
+  const bool stays = &target == this;
+  if (!stays && open_files_.contains(index)) {
+    throw Common::Error(Here(), file_errors::kRenameFailed);
+  }
+  const auto existing = target.entries_.Find(new_name);
+  if (existing && !(stays && existing == index)) {
+    throw Common::Error(Here(), file_errors::kAlreadyExists);
+  }
+  std::shared_ptr<DirectoryObject> moved;
+  if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
+
+  const uint32_t new_index =
+      target.entries_.Add(new_name, stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt);
+  const uint8_t* from = entries_[index];
+  uint8_t* to = target.entries_[new_index];
+  entry::kAttributes.Set(to, entry::kAttributes.Get(from));
+  std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
+            to + entry::kCreationHundredths.offset);  // times, cluster and size
+  entries_.Delete(index);
+
+  if (stays) MoveOpenFile(index, new_index);
+  if (moved) {
+    DirectoryEntries& entries = static_cast<FATDirectory&>(*moved).entries_;
+    entries.BeginChange(1);
+    driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
+  }
+}
+
+void FATDriver::FATDirectory::SetAttributes(std::u16string_view name, uint32_t attributes) {
+  constexpr uint32_t kChangeable = fat::kReadOnly | fat::kHidden | fat::kSystem | fat::kArchive;
+  const uint32_t index = Find(name);
+  const uint32_t present = entry::kAttributes.Get(entries_[index]);
+  const uint32_t wanted = (present & ~kChangeable) | (attributes & kChangeable);
+  if (wanted == present) return;
+  entries_.BeginChange(index);
+  entry::kAttributes.Set(entries_[index], static_cast<uint8_t>(wanted));
+}
+
+void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
+                                           std::u16string_view short_name) {
+  const uint32_t index = Find(name);
+  const auto wanted = ToShortName(short_name);
+  if (wanted && *wanted == fat::GetName(entries_[index])) return;
+  const std::u16string long_name = entries_.GetLongName(index);
+  // A name of the 8.3 form has no other one beside it.
+  if (!wanted || long_name.empty() || MakeShortNameBasis(long_name).lossless) {
+    throw Common::Error(Here(), file_errors::kRenameFailed);
+  }
+  if (const auto holder = entries_.Find(*wanted)) {
+    const std::u16string its_name = entries_.GetLongName(*holder);
+    const ShortNameBasis basis = MakeShortNameBasis(its_name);
+    if (its_name.empty() || basis.lossless) {
+      throw Common::Error(Here(), file_errors::kAlreadyExists);
+    }
+    entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
+  }
+  entries_.SetShortName(index, *wanted);
+}

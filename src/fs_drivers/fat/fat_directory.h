@@ -1,0 +1,91 @@
+// A directory of a FAT volume, and positions in its listing.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "fs_drivers/fat/directory_entries.h"
+
+class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
+ public:
+  FATDirectory(FATDriver& driver, uint32_t id);
+
+  std::unique_ptr<IteratorObject> CreateIterator() override;
+  std::unique_ptr<IteratorObject> CreateIteratorAt(const the_identifier& entry) override;
+  std::unique_ptr<IteratorObject> CreateIteratorAtName(std::u16string_view name) override;
+  uint64_t LookupSubdirectory(std::u16string_view name) override;
+
+  std::shared_ptr<FileObject> OpenFile(const the_identifier& entry) override;
+  std::shared_ptr<FileObject> OpenFileAt(IteratorObject& entry) override;
+  std::shared_ptr<FileObject> OpenFileByName(std::u16string_view name) override;
+
+  std::shared_ptr<FileObject> CreateFile(std::u16string_view name) override;
+  void CreateDirectory(std::u16string_view name) override;
+  void DeleteFile(std::u16string_view name) override;  // one that nobody has open
+  void DeleteDirectory(std::u16string_view name) override;
+  void Rename(std::u16string_view name, DirectoryObject& target,
+              std::u16string_view new_name) override;
+  void SetAttributes(std::u16string_view name, uint32_t attributes) override;
+  void SetShortName(std::u16string_view name, std::u16string_view short_name) override;
+
+  // Moves one or two files to the first entries, where old system loaders look for them. They lose
+  // their long names, and nobody may have them open. `second` may be empty.
+  void MakeFirstFiles(std::u16string_view first, std::u16string_view second);
+
+  FATDriver& driver() { return driver_; }
+  DirectoryEntries& entries() { return entries_; }
+  void ForgetFile(uint32_t index) { open_files_.erase(index); }
+
+ private:
+  std::shared_ptr<FATDirectory> Self() {
+    return std::static_pointer_cast<FATDirectory>(shared_from_this());
+  }
+
+  uint32_t Find(std::u16string_view name);  // throws "not found"
+  uint32_t Find(const the_identifier& entry);
+  bool IsDirectory(uint32_t index) {
+    return (fat::entry::kAttributes.Get(entries_[index]) & fat::kDirectory) != 0;
+  }
+  uint32_t GetSubdirectory(uint32_t index);  // its id
+  std::shared_ptr<FATFile> OpenEntry(uint32_t index);
+  void MoveOpenFile(uint32_t from, uint32_t to);
+
+  FATDriver& driver_;
+  DirectoryEntries entries_;
+  std::map<uint32_t, std::weak_ptr<FATFile>> open_files_;  // by entry
+};
+
+class FATDriver::FATIterator final : public FileSystemDriver::IteratorObject {
+ public:
+  FATIterator(std::shared_ptr<FATDirectory> directory, uint32_t index)
+      : directory_(std::move(directory)), index_(index) {}
+
+  const FATDirectory& directory() const { return *directory_; }
+  uint32_t index() const { return index_; }
+
+  bool Next() override;
+  std::unique_ptr<the_identifier> CreateReference() override;
+  std::u16string_view GetName() override;
+  uint64_t GetSize() override;
+  uint64_t GetAllocatedSize() override;
+  object_kind GetKind() override;
+  int64_t GetModificationTime() override;
+  int64_t GetCreationTime() override;
+  int64_t GetAccessTime() override;
+  bool IsHidden() override;
+  uint64_t GetFileId() override;  // where the entry lies on the volume, in bytes
+  uint64_t GetPhysicalLocation() override;
+  std::u16string_view GetShortName() override;
+  uint32_t GetAttributes() override;
+
+ private:
+  const uint8_t* Entry() { return directory_->entries()[index_]; }
+  void ReadNames();
+
+  const std::shared_ptr<FATDirectory> directory_;
+  uint32_t index_;
+  std::u16string short_name_;  // both are empty until somebody asks
+  std::u16string long_name_;
+};

@@ -1,0 +1,222 @@
+#include "fs_drivers/fat/fat_driver.h"
+
+#include <algorithm>
+
+#include "fs_drivers/fat/fat_directory.h"
+#include "fs_formats/fat/boot_sector.h"
+#include "kernel/text/code_page.h"
+#include "kernel/text/letter_case.h"
+
+namespace {
+
+fat::Layout ReadLayout(const DriverVolume& volume) {
+  const std::span<const uint8_t> sector = volume.boot_sector;
+  if (sector.size() >= 512) {
+    const bool fat32 = fat::boot_sector::kSectorsPerFat.Get(sector.data()) == 0;
+    const auto boot =
+        fat::ParseBootSector(fat32 ? FileSystemKind::kFat32 : FileSystemKind::kFat16, sector);
+    if (boot && !boot->unknown_version && boot->layout.SectorCount() <= volume.sector_count) {
+      return boot->layout;
+    }
+  }
+  throw Common::Error(Here(), file_errors::kFileCorrupted);
+}
+
+}  // namespace
+
+FATDriver::FATDriver(const DriverVolume& volume)
+    : FileSystemDriverWindows(volume),
+      layout_(ReadLayout(volume)),
+      table_(*this, layout_),
+      shown_(volume.filter.bytes.begin(), volume.filter.bytes.end()),
+      shown_count_(volume.filter.bit_count) {
+  if (IsFat32()) ReadInfoSector(fat::boot_sector::kInfoSector.Get(volume.boot_sector.data()));
+}
+
+FATDriver::~FATDriver() { Close(); }
+
+std::string_view FATDriver::GetName() const { return IsFat32() ? "FAT32" : "FAT16"; }
+
+int32_t FATDriver::CompareNames(const the_identifier& a, const the_identifier& b) {
+  const auto order = a.blob() <=> b.blob();
+  return order < 0 ? -1 : order > 0;
+}
+
+void FATDriver::NormalizeName(std::u16string& name) { ToUpper(name); }
+
+std::u16string FATDriver::GetVolumeLabel() {
+  std::optional<fat::ShortName> label =
+      std::static_pointer_cast<FATDirectory>(GetDirectoryObject(0))->entries().FindLabel();
+  if (!label) {
+    const BlockRef boot = GetBlock(0, 1);
+    const uint32_t place = fat::boot_sector::kLabel - (IsFat32() ? 0 : fat::boot_sector::kLowerBy);
+    label = fat::GetName(&boot.bytes()[place]);
+  }
+  std::u16string text = OemToWide({reinterpret_cast<const char*>(label->data()), label->size()});
+  text.erase(text.find_last_not_of(u' ') + 1);
+  return text;
+}
+
+std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_t id) {
+  if (id != 0 && !table_.IsCluster(static_cast<uint32_t>(id))) {
+    throw Common::Error(Here(), file_errors::kOpenFailed);
+  }
+  return std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
+}
+
+bool FATDriver::IsShown(uint32_t first_cluster) const {
+  if (shown_count_ == 0 || first_cluster < 2) return true;
+  const uint32_t object = first_cluster - 2;
+  return object < shown_count_ && TestBit(shown_.data(), object);
+}
+
+void FATDriver::Control(control_request& request) {
+  if (auto* files = request.As<MakeFirstFilesRequest>()) {
+    std::static_pointer_cast<FATDirectory>(GetDirectoryObject(0))
+        ->MakeFirstFiles(files->first, files->second);
+    ClearPathMap();
+  } else {
+    FileSystemDriverWindows::Control(request);
+  }
+}
+
+// --- Clusters -----------------------------------------------------------------------------------
+
+BlockRef FATDriver::GetEmptyCluster(uint32_t cluster) {
+  BlockRef block = GetBlock(SectorOf(cluster), layout_.cluster_size, Fill::kNone);
+  PrepareBlockWrite(block);
+  std::ranges::fill(block.bytes(), uint8_t{0});
+  block.MarkDirty();
+  return block;
+}
+
+std::vector<uint32_t> FATDriver::GetDirectoryClusters(uint32_t first) {
+  const uint64_t most = std::max(DirectoryEntries::kMostBytes / ClusterBytes(), 1u);
+  std::vector<uint32_t> clusters;
+  for (ClusterRun run{0, 0, first}; table_.GetRun(run);) {
+    if (clusters.size() + run.length() > most) {
+      throw Common::Error(Here(), file_errors::kFileCorrupted);
+    }
+    for (uint32_t cluster = run.first; cluster < run.end; ++cluster) clusters.push_back(cluster);
+  }
+  return clusters;
+}
+
+void FATDriver::SetFirstCluster(uint8_t* entry, uint32_t cluster) const {
+  fat::entry::kClusterLow.Set(entry, cluster & 0xffff);
+  if (IsFat32()) fat::entry::kClusterHigh.Set(entry, static_cast<uint16_t>(cluster >> 16));
+}
+
+std::optional<uint32_t> FATDriver::TryAllocateCluster() {
+  if (free_run_.length() == 0 && !table_.FindFreeRun(free_run_)) return std::nullopt;
+  const uint32_t cluster = free_run_.first;
+  table_.SetEntry(cluster, table_.EndMark());
+  ++free_run_.first;
+  FreeCountChanged(-1);
+  return cluster;
+}
+
+uint32_t FATDriver::AllocateCluster() {
+  const std::optional<uint32_t> cluster = TryAllocateCluster();
+  if (!cluster) throw Common::Error(Here(), file_errors::kDiskFull);
+  return *cluster;
+}
+
+// A chain that loops ends where it was freed already.
+void FATDriver::FreeChain(uint32_t first) {
+  for (uint32_t cluster = first; table_.IsCluster(cluster);) {
+    const uint32_t next = table_.GetEntry(cluster);
+    if (next == 0) return;
+    DropBlock(SectorOf(cluster));
+    table_.SetEntry(cluster, 0);
+    FreeCountChanged(+1);
+    cluster = next;
+  }
+}
+
+ClusterRun FATDriver::FindFreeSpace(uint32_t count) {
+  ClusterRun run{2, 2, 2};
+  do {
+    ClusterRun more = run;
+    const bool found = table_.FindFreeRun(more) && more.first >= run.end;  // else it began anew
+    if (!found) throw Common::Error(Here(), file_errors::kDiskFull);
+    if (more.first == run.end) more.first = run.first;
+    run = more;
+  } while (run.length() < count);
+  run.end = run.first + count;
+  return run;
+}
+
+void FATDriver::AllocateRun(const ClusterRun& run, uint32_t next) {
+  free_run_ = {run.end, run.end, run.end};  // it may have held some of them
+  for (uint32_t cluster = run.first; cluster < run.end; ++cluster) {
+    table_.SetEntry(cluster, cluster + 1 < run.end ? cluster + 1 : next);
+    FreeCountChanged(-1);
+  }
+}
+
+i_dir::space FATDriver::GetSpaceInfo() {
+  const uint64_t free = uint64_t{GetFreeClusters()} * ClusterBytes();
+  return {layout_.SectorCount() * layout_.sector_size, free, free};
+}
+
+uint32_t FATDriver::GetFreeClusters() {
+  if (!free_clusters_) free_clusters_ = table_.CountFree();
+  return *free_clusters_;
+}
+
+void FATDriver::FreeCountChanged(int32_t change) {
+  free_count_stored_ = false;
+  if (!free_clusters_) return;
+  const int64_t count = int64_t{*free_clusters_} + change;
+  // A count that cannot be was wrong before.
+  if (count < 0 || count > static_cast<int64_t>(layout_.cluster_count)) {
+    free_clusters_.reset();
+  } else {
+    free_clusters_ = static_cast<uint32_t>(count);
+  }
+}
+
+void FATDriver::ReadInfoSector(uint16_t sector) {
+  if (sector == 0 || sector >= layout_.reserved_sectors) return;
+  std::vector<uint8_t> bytes(SectorSize());
+  try {
+    ReadSectors(bytes.data(), sector, 1);
+  } catch (const Common::Error&) {
+    return;  // a volume can be read without
+  }
+  if (!fat::IsInfoSector(bytes.data())) return;
+  info_sector_ = sector;
+  const uint32_t count = fat::info_sector::kFreeClusters.Get(bytes.data());
+  if (count < layout_.cluster_count) free_clusters_ = count;
+}
+
+void FATDriver::StoreFreeCount() {
+  if (info_sector_ == 0 || free_count_stored_) return;
+  const BlockRef block = GetBlock(info_sector_, 1);
+  PrepareBlockWrite(block);
+  fat::info_sector::kFreeClusters.Set(block.bytes().data(), GetFreeClusters());
+  block.MarkDirty();
+  free_count_stored_ = true;
+}
+
+// --- Writing ------------------------------------------------------------------------------------
+
+void FATDriver::Flush() {
+  // Files first: they may still free clusters.
+  FileSystemDriverWindows::Flush();
+  StoreFreeCount();
+  FlushCache();
+}
+
+void FATDriver::StoreBlock(uint64_t first, std::span<const uint8_t> bytes) {
+  const uint64_t active = layout_.FatStart(layout_.active_fat);
+  const bool in_table = first >= active && first < active + layout_.sectors_per_fat;
+  if (!in_table || !layout_.mirrored) {
+    FileSystemDriverWindows::StoreBlock(first, bytes);
+    return;
+  }
+  for (uint32_t copy = 0; copy < layout_.fat_count; ++copy) {
+    FileSystemDriverWindows::StoreBlock(first - active + layout_.FatStart(copy), bytes);
+  }
+}

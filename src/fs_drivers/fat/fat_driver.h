@@ -1,0 +1,89 @@
+// Reads and writes FAT12, FAT16 and FAT32 volumes.
+//
+// Directories and files are clusters that the allocation table chains. A directory's id is its
+// first cluster, 0 for the root. What changes in the table reaches every copy of it that the volume
+// keeps equal.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs_drivers/driver_objects.h"
+#include "fs_drivers/fat/allocation_table.h"
+
+class FATDriver final : public FileSystemDriverWindows {
+ public:
+  explicit FATDriver(const DriverVolume& volume);
+  ~FATDriver() override;
+
+  i_dir::space GetSpaceInfo() override;
+  std::u16string GetVolumeLabel() override;
+  std::string_view GetName() const override;  // "FAT16" for FAT12, too
+  uint64_t GetRootId() override { return 0; }
+  int32_t CompareNames(const the_identifier& a, const the_identifier& b) override;
+  void NormalizeName(std::u16string& name) override;
+  void Flush() override;
+  void Control(control_request& request) override;
+
+  class FATDirectory;
+  class FATIterator;
+  class FATFile;
+
+  // --- For directories and files ---
+
+  bool IsFat32() const { return layout_.kind == FileSystemKind::kFat32; }
+  const fat::Layout& layout() const { return layout_; }
+  FATHandler& table() { return table_; }
+
+  uint32_t ClusterBytes() const { return layout_.cluster_size * layout_.sector_size; }
+  uint64_t SectorOf(uint32_t cluster) const {
+    return layout_.DataStart() + uint64_t{cluster - 2} * layout_.cluster_size;
+  }
+  BlockRef GetCluster(uint32_t cluster) {
+    return GetBlock(SectorOf(cluster), layout_.cluster_size);
+  }
+  BlockRef GetEmptyCluster(uint32_t cluster);  // all zeros, to be written
+
+  // The chain of a directory. Throws "file corrupted" when it is longer than one may be, as it is
+  // when it loops.
+  std::vector<uint32_t> GetDirectoryClusters(uint32_t first);
+
+  // Within a directory entry.
+  void SetFirstCluster(uint8_t* entry, uint32_t cluster) const;
+
+  // A cluster that ends a chain; nothing when the volume is full.
+  std::optional<uint32_t> TryAllocateCluster();
+  uint32_t AllocateCluster();  // throws "disk full"
+  void FreeChain(uint32_t first);
+
+  // Free clusters that follow each other. Throws "disk full" when there are not so many together.
+  ClusterRun FindFreeSpace(uint32_t count);
+  // Takes free clusters and chains them; the last one leads to `next`.
+  void AllocateRun(const ClusterRun& run, uint32_t next);
+
+  // Whether the volume shows the object that starts at a cluster.
+  bool IsShown(uint32_t first_cluster) const;
+
+ private:
+  std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
+  void StoreBlock(uint64_t first, std::span<const uint8_t> bytes) override;
+
+  uint32_t GetFreeClusters();
+  void FreeCountChanged(int32_t change);
+  void ReadInfoSector(uint16_t sector);
+  void StoreFreeCount();
+
+  const fat::Layout layout_;
+  FATHandler table_;
+  const std::vector<uint8_t> shown_;  // the object filter
+  const uint64_t shown_count_;
+
+  ClusterRun free_run_;                    // where the next clusters come from
+  std::optional<uint32_t> free_clusters_;  // when it is known
+
+  uint16_t info_sector_ = 0;       // of FAT32, keeps the count of free clusters; 0: none
+  bool free_count_stored_ = true;  // in there, as far as this driver changed it
+};

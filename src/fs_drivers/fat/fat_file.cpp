@@ -1,0 +1,244 @@
+#include "fs_drivers/fat/fat_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "file_access/windows/file_times.h"
+#include "fs_drivers/fat/entry_times.h"
+
+namespace entry = fat::entry;
+
+FATDriver::FATFile::FATFile(std::shared_ptr<FATDirectory> directory, uint32_t index)
+    : directory_(std::move(directory)),
+      driver_(directory_->driver()),
+      entry_(index),
+      size_(entry::kSize.Get(directory_->entries()[index])) {
+  Rewind();
+}
+
+FATDriver::FATFile::~FATFile() { directory_->ForgetFile(entry_); }
+
+// --- The chain ----------------------------------------------------------------------------------
+
+uint32_t FATDriver::FATFile::ClustersFor(uint64_t size) const {
+  return static_cast<uint32_t>((size + driver_.ClusterBytes() - 1) / driver_.ClusterBytes());
+}
+
+void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
+  directory_->entries().BeginChange(entry_);
+  driver_.SetFirstCluster(directory_->entries()[entry_], cluster);
+}
+
+void FATDriver::FATFile::Rewind() {
+  run_ = {0, 0, FirstCluster()};
+  run_index_ = 0;
+}
+
+bool FATDriver::FATFile::Seek(uint32_t index) {
+  if (index < run_index_) Rewind();
+  while (index >= run_index_ + run_.length()) {
+    ClusterRun next = run_;
+    if (!driver_.table().GetRun(next)) return false;
+    if (next.first == run_.end) {
+      next.first = run_.first;
+    } else {
+      run_index_ += run_.length();
+    }
+    run_ = next;
+  }
+  return true;
+}
+
+uint32_t FATDriver::FATFile::Grow(uint32_t count) {
+  while (!Seek(count - 1)) {
+    const std::optional<uint32_t> cluster = driver_.TryAllocateCluster();
+    if (!cluster) return run_index_ + run_.length();
+    changed_ = true;
+    if (run_.length() == 0) {
+      SetFirstCluster(*cluster);
+    } else {
+      driver_.table().SetEntry(run_.end - 1, *cluster);
+    }
+    run_.next = *cluster;
+  }
+  return count;
+}
+
+void FATDriver::FATFile::CutChain(uint32_t count) {
+  if (count == 0) {
+    const uint32_t first = FirstCluster();
+    if (first == 0) return;
+    SetFirstCluster(0);
+    driver_.FreeChain(first);
+  } else if (Seek(count - 1)) {
+    const uint32_t last = run_.first + (count - 1 - run_index_);
+    const uint32_t behind = driver_.table().GetEntry(last);
+    if (!driver_.table().IsCluster(behind)) return;
+    driver_.table().SetEntry(last, driver_.table().EndMark());
+    driver_.FreeChain(behind);
+  }
+  Rewind();
+}
+
+// --- Data ---------------------------------------------------------------------------------------
+
+// What begins and ends with a sector goes straight to the device, as far as clusters follow each
+// other. What ends within a sector goes through the cache from the start of its last cluster on, so
+// that files that grow by small pieces are not read again and again.
+FATDriver::FATFile::Piece FATDriver::FATFile::NextPiece(uint64_t offset, uint64_t end) {
+  const uint32_t cluster_size = driver_.ClusterBytes();
+  const auto index = static_cast<uint32_t>(offset / cluster_size);
+  if (!Seek(index)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  Piece piece;
+  piece.cluster = run_.first + (index - run_index_);
+  piece.start = static_cast<uint32_t>(offset % cluster_size);
+
+  const uint64_t run_end = offset - piece.start + uint64_t{run_.end - piece.cluster} * cluster_size;
+  uint64_t direct_end = std::min(end, run_end);
+  if (direct_end % driver_.SectorSize() != 0) direct_end -= direct_end % cluster_size;
+  piece.is_direct = offset % driver_.SectorSize() == 0 && direct_end > offset;
+  piece.size = piece.is_direct ? direct_end - offset
+                               : std::min<uint64_t>(end - offset, cluster_size - piece.start);
+  return piece;
+}
+
+uint64_t FATDriver::FATFile::Read(void* buffer, uint64_t offset, uint64_t size) {
+  if (offset >= size_) return 0;
+  const uint64_t end = offset + std::min(size, size_ - offset);
+  auto* to = static_cast<uint8_t*>(buffer);
+  for (uint64_t position = offset; position < end;) {
+    const Piece piece = NextPiece(position, end);
+    if (piece.is_direct) {
+      const uint32_t sector_size = driver_.SectorSize();
+      driver_.ReadSectors(to, driver_.SectorOf(piece.cluster) + piece.start / sector_size,
+                          piece.size / sector_size);
+    } else {
+      const BlockRef block = driver_.GetCluster(piece.cluster);
+      std::memcpy(to, &block.bytes()[piece.start], piece.size);
+    }
+    to += piece.size;
+    position += piece.size;
+  }
+  return end - offset;
+}
+
+uint64_t FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
+  const uint64_t largest = (uint64_t{1} << 32) - driver_.SectorSize();
+  if (size == 0) return 0;
+  if (offset > size_) SetSize(offset);
+  size = std::min(size, std::max(size_, largest) - offset);
+  if (size == 0) return 0;
+
+  const uint64_t room = uint64_t{Grow(ClustersFor(offset + size))} * driver_.ClusterBytes();
+  if (room <= offset) throw Common::Error(Here(), file_errors::kDiskFull);
+  const uint64_t end = std::min(offset + size, room);
+  const auto* from = static_cast<const uint8_t*>(buffer);
+  for (uint64_t position = offset; position < end;) {
+    const Piece piece = NextPiece(position, end);
+    const uint64_t piece_end = position + piece.size;
+    if (piece.is_direct) {
+      const uint32_t sector_size = driver_.SectorSize();
+      driver_.WriteSectors(from, driver_.SectorOf(piece.cluster) + piece.start / sector_size,
+                           piece.size / sector_size);
+    } else {
+      const bool replaces_all = piece.start == 0 && piece_end >= size_;
+      const BlockRef block =
+          replaces_all ? driver_.GetEmptyCluster(piece.cluster) : driver_.GetCluster(piece.cluster);
+      driver_.PrepareBlockWrite(block);
+      std::memcpy(&block.bytes()[piece.start], from, piece.size);
+      block.MarkDirty();
+    }
+    from += piece.size;
+    position = piece_end;
+    if (position > size_) {
+      size_ = position;
+      changed_ = true;
+    }
+  }
+  return end - offset;
+}
+
+void FATDriver::FATFile::SetSize(uint64_t size) {
+  if (size > (uint64_t{1} << 32) - driver_.SectorSize()) {
+    throw Common::Error(Here(), file_errors::kWriteFailed);
+  }
+  if (size < size_) {
+    size_ = size;
+    changed_ = true;  // the chain is cut at the next flush
+  }
+  if (size <= size_) return;
+
+  if (Grow(ClustersFor(size)) < ClustersFor(size)) {
+    throw Common::Error(Here(), file_errors::kDiskFull);
+  }
+  const std::vector<uint8_t> zeros(std::min<uint64_t>(size - size_, 1 << 20));
+  while (size_ < size) Write(zeros.data(), size_, std::min<uint64_t>(size - size_, zeros.size()));
+}
+
+FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offset) {
+  const uint32_t sector_size = driver_.SectorSize();
+  if (offset >= size_ || offset % sector_size != 0) {
+    throw Common::Error(Here(), file_errors::kEndOfFile);
+  }
+  const auto index = static_cast<uint32_t>(offset / driver_.ClusterBytes());
+  if (!Seek(index)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  const uint32_t cluster = run_.first + (index - run_index_);
+  const uint64_t skipped = offset % driver_.ClusterBytes() / sector_size;
+  return {driver_.SectorOf(cluster) + skipped,
+          uint64_t{run_.end - cluster} * driver_.layout().cluster_size - skipped};
+}
+
+// --- The entry ----------------------------------------------------------------------------------
+
+void FATDriver::FATFile::Flush() {
+  if (!changed_) return;
+  CutChain(ClustersFor(size_));
+  directory_->entries().BeginChange(entry_);
+  uint8_t* data = directory_->entries()[entry_];
+  entry::kSize.Set(data, static_cast<uint32_t>(size_));
+  const int64_t now = CurrentTimeMilliseconds();
+  ::SetTimes(data, {.modified = now, .created = 0, .accessed = now});
+  changed_ = false;
+}
+
+void FATDriver::FATFile::SetTimes(const FileTimes& times) {
+  Flush();
+  directory_->entries().BeginChange(entry_);
+  ::SetTimes(directory_->entries()[entry_], times);
+}
+
+void FATDriver::FATFile::Control(control_request& request) {
+  if (auto* contiguous = request.As<MakeContiguousRequest>()) {
+    MakeContiguous(contiguous->size);
+  } else {
+    FileObject::Control(request);
+  }
+}
+
+void FATDriver::FATFile::MakeContiguous(uint64_t size) {
+  const uint32_t count = ClustersFor(std::min(size, size_));
+  if (count == 0) return;
+  FATHandler& table = driver_.table();
+  Rewind();
+  if (!Seek(count - 1)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (run_index_ == 0) return;
+
+  const uint32_t last = run_.first + (count - 1 - run_index_);
+  const uint32_t behind = table.GetEntry(last);
+
+  // The data lies at its new place before anything leads there.
+  const ClusterRun place = driver_.FindFreeSpace(count);
+  std::vector<uint8_t> data(driver_.ClusterBytes());
+  for (uint32_t i = 0; i < count; ++i) {
+    if (!Seek(i)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    const uint32_t sectors = driver_.layout().cluster_size;
+    driver_.ReadSectors(data.data(), driver_.SectorOf(run_.first + (i - run_index_)), sectors);
+    driver_.WriteSectors(data.data(), driver_.SectorOf(place.first + i), sectors);
+  }
+  const uint32_t old_first = FirstCluster();
+  driver_.AllocateRun(place, behind);
+  SetFirstCluster(place.first);
+  table.SetEntry(last, table.EndMark());
+  driver_.FreeChain(old_first);
+  Rewind();
+}

@@ -1,0 +1,55 @@
+// An open file of a FAT volume.
+#pragma once
+
+#include <memory>
+
+#include "fs_drivers/fat/fat_directory.h"
+
+class FATDriver::FATFile final : public FileSystemDriver::FileObject {
+ public:
+  FATFile(std::shared_ptr<FATDirectory> directory, uint32_t entry);
+  ~FATFile() override;
+
+  uint64_t GetSize() override { return size_; }
+  Extent GetExtent(uint64_t offset) override;
+  uint64_t Read(void* buffer, uint64_t offset, uint64_t size) override;
+  uint64_t Write(const void* buffer, uint64_t offset, uint64_t size) override;
+  void SetSize(uint64_t size) override;
+  void SetTimes(const FileTimes& times) override;
+  void Flush() override;
+  void Control(control_request& request) override;
+
+  void EntryMoved(uint32_t entry) { entry_ = entry; }
+
+ private:
+  // A part of the file that is read or written at once.
+  struct Piece {
+    uint32_t cluster = 0;
+    uint32_t start = 0;  // within the cluster, in bytes
+    uint64_t size = 0;
+    bool is_direct = false;  // whole sectors, past the cache; else a part of the cluster
+  };
+
+  uint32_t ClustersFor(uint64_t size) const;
+  uint32_t FirstCluster() { return directory_->entries().GetFirstCluster(entry_); }
+  void SetFirstCluster(uint32_t cluster);
+
+  // Moves the cursor to the run that holds a cluster of the file, counted from 0. False when the
+  // chain ends before; the cursor then stands on its last run.
+  bool Seek(uint32_t index);
+  void Rewind();
+  // Makes the chain this long, as far as the volume has room. Answers how long it is at least.
+  uint32_t Grow(uint32_t count);
+  void CutChain(uint32_t count);
+  Piece NextPiece(uint64_t offset, uint64_t end);
+  void MakeContiguous(uint64_t size);
+
+  const std::shared_ptr<FATDirectory> directory_;
+  FATDriver& driver_;
+  uint32_t entry_;
+  uint64_t size_;
+  bool changed_ = false;  // size or chain, since the last flush
+
+  ClusterRun run_;          // of the chain
+  uint32_t run_index_ = 0;  // of its first cluster within the file
+};

@@ -1,0 +1,368 @@
+#include "fs_drivers/fat/fat_driver.h"
+
+#include <gtest/gtest.h>
+
+#include "fs_drivers/open_driver.h"
+#include "kernel/text/utf.h"
+#include "tests/fixtures/disk_image.h"
+#include "tests/fixtures/recording_disk.h"
+#include "tests/fixtures/volume_model.h"
+
+namespace {
+
+struct Width {
+  const char* name;
+  uint64_t size;
+  const char* make;
+};
+
+std::ostream& operator<<(std::ostream& out, const Width& width) { return out << width.name; }
+
+// Few clusters, so that a volume is full now and then.
+const Width kWidths[] = {
+    {"Fat12", 1 << 20, "mkfs.fat -F12 -s2 $img"},
+    {"Fat16", 3 << 20, "mkfs.fat -F16 -s1 $img"},
+    {"Fat32", 35 << 20,
+     "mkfs.fat -F32 -s1 $img && truncate -s 32M big && mcopy -i $img big '::$big' && rm big"},
+};
+
+constexpr char kCheck[] = "fsck.fat -n $img";
+
+// A volume that mkfs.fat made, and its files as the library sees them.
+class FatVolume {
+ public:
+  FatVolume(uint64_t size, const std::string& make) : image(size) {
+    EXPECT_TRUE(image.Run(make)) << image.output();
+  }
+
+  void Mount() {
+    Unmount();
+    disk = std::make_unique<fixtures::RecordingDisk>(image.path());
+    root = TryMountFileSystem(*disk, 0, Fdisk::SectorCount(*disk));
+    ASSERT_TRUE(root);
+  }
+  void Unmount() {
+    root = nullptr;
+    disk = nullptr;
+  }
+  bool IsSound() {
+    Unmount();
+    return image.Run(kCheck);
+  }
+
+  void Write(const std::string& path, const std::string& text) {
+    const std::unique_ptr<rio_file> file(root->create_file(Utf8ToWide(path), true, nullptr));
+    ASSERT_TRUE(file) << path << ": error " << root->take_error().Code();
+    uint64_t done = 0;
+    file->write(text.data(), text.size(), done);
+    EXPECT_EQ(done, text.size());
+  }
+  std::string Read(const std::string& path) {
+    const std::unique_ptr<ri_file> file(root->open_file(Utf8ToWide(path), true));
+    if (!file) return "error " + std::to_string(root->take_error().Code());
+    std::string text(file->size(), 0);
+    uint64_t done = 0;
+    file->read(text.data(), text.size(), done);
+    EXPECT_EQ(done, text.size());
+    return text;
+  }
+
+  fixtures::DiskImage image;
+  std::unique_ptr<fixtures::RecordingDisk> disk;
+  std::unique_ptr<rio_dir> root;
+};
+
+class FatWidths : public testing::TestWithParam<Width> {
+ protected:
+  FatVolume volume{GetParam().size, GetParam().make};
+};
+
+INSTANTIATE_TEST_SUITE_P(Fat, FatWidths, testing::ValuesIn(kWidths),
+                         testing::PrintToStringParamName());
+
+TEST_P(FatWidths, LiveThroughAnythingUntilTheyAreFull) {
+  volume.Mount();
+  fixtures::VolumeModel model(*volume.root, 7, 200000);
+  model.Run(400);
+  model.Check();
+  EXPECT_GT(model.refusals(), 0);
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+
+  model.SaveTo(std::filesystem::path(volume.image.path()).parent_path() / "expected");
+  EXPECT_TRUE(
+      volume.image.Run("mkdir seen && mcopy -s -i $img '::/*' seen && "
+                       "diff -r -x '$big' expected seen"))
+      << volume.image.output();
+}
+
+TEST_P(FatWidths, StayUntouchedWhileTheyAreOnlyRead) {
+  // Whoever wrote to the volume last did not know how much is free.
+  ASSERT_TRUE(
+      volume.image.Run("yes | head -c 5000 >file && mcopy -i $img file :: &&"
+                       "printf '\\377\\377\\377\\377' >unknown &&"
+                       "{ [ $(od -An -tu2 -j22 -N2 $img) != 0 ] ||"
+                       "  dd if=unknown of=$img bs=1 seek=1000 conv=notrunc; }"));
+  volume.Mount();
+  EXPECT_EQ(volume.Read("FILE").size(), 5000u);
+  const i_dir::space space = volume.root->free_space();
+  EXPECT_GT(space.free, 0u);
+  EXPECT_LT(space.free, space.total);
+  volume.root->volume_label();
+  volume.root->control(*std::make_unique<DismountRequest>());
+  EXPECT_TRUE(volume.disk->writes().empty());
+  volume.root = nullptr;
+  EXPECT_TRUE(volume.disk->writes().empty());
+}
+
+class Fat : public testing::Test {
+ protected:
+  // The listing of the root, names with their short ones.
+  std::vector<std::string> List() {
+    std::vector<std::string> names;
+    const std::unique_ptr<i_dir::iterator> entry(volume.root->begin());
+    for (; entry && !entry->has_error(); entry->next()) {
+      names.push_back(WideToUtf8(entry->name()) + " " + WideToUtf8(entry->short_name()));
+    }
+    return names;
+  }
+
+  FatVolume volume{1 << 20, "mkfs.fat -F12 -s2 -n 'MY DISK' $img"};
+};
+
+TEST_F(Fat, NamesGetShortOnes) {
+  volume.Mount();
+  EXPECT_EQ(volume.root->volume_label(), u"MY DISK");
+  const std::pair<const char*, const char*> kNames[] = {
+      {"README.TXT", ""},
+      {"notes.txt", "NOTES.TXT"},
+      {"Long File Name.txt", "LONGFI~1.TXT"},
+      {"Long File Number.txt", "LONGFI~2.TXT"},
+      {"a+b", "A_B~1"},
+      {"x.tar.gz", "XTAR~1.GZ"},
+      {".profile", "PROFIL~1"},
+      {"thirteen char", "THIRTE~1"},
+      {"fourteen chars", "FOURTE~1"},
+      {"über.c", "ÜBER.C"},
+      {"резерв.zar", "______~1.ZAR"},
+      {"σ", "\u03a3"},
+  };
+  std::vector<std::string> expected;
+  for (const auto& [name, short_name] : kNames) {
+    volume.Write(name, name);
+    expected.push_back(std::string(name) + " " + short_name);
+  }
+  EXPECT_EQ(List(), expected);
+  EXPECT_EQ(volume.Read("NOTES.txt"), "notes.txt");
+  EXPECT_EQ(volume.Read("longfi~2.TXT"), "Long File Number.txt");
+  EXPECT_EQ(volume.Read("РЕЗЕРВ.ZAR"), "резерв.zar");
+
+  EXPECT_FALSE(volume.root->create_file(u"x*.txt", true, nullptr));
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kCreateFailed.code);
+
+  // More alike ones than there are digits.
+  volume.root->create_dir(u"d", nullptr);
+  for (int i = 0; i < 30; ++i) volume.Write("d/alike or nearly " + std::to_string(i), "");
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  EXPECT_TRUE(volume.image.Run("[ $(mdir -b -i $img ::/d | grep -c alike) = 30 ]"));
+}
+
+TEST_F(Fat, EntriesMoveWithAllThatTheyHave) {
+  volume.Mount();
+  volume.Write("letter.txt", "Dear reader");
+  volume.root->move(u"letter.txt", u"LETTER.txt");
+  EXPECT_EQ(List(), std::vector<std::string>{"LETTER.txt LETTER.TXT"});
+  volume.root->create_dir(u"a", nullptr);
+  volume.root->create_dir(u"b", nullptr);
+  volume.root->move(u"letter.txt", u"a/old");
+  volume.root->move(u"a", u"b/a");
+  EXPECT_EQ(volume.Read("b/a/old"), "Dear reader");
+
+  volume.Write("other", "");
+  volume.root->move(u"other", u"b/a/OLD");
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kAlreadyExists.code);
+
+  // A file in use can neither go nor leave its folder.
+  const std::unique_ptr<ri_file> open(volume.root->open_file(u"other", true));
+  volume.root->delete_file(u"other");
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kDeleteFailed.code);
+  volume.root->move(u"other", u"b/other");
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kRenameFailed.code);
+  volume.root->move(u"other", u"a longer name");
+  EXPECT_FALSE(volume.root->has_error());
+  EXPECT_TRUE(std::unique_ptr<ri_file>(volume.root->open_file(u"a longer name", true)));
+}
+
+TEST_F(Fat, TimesAreKeptAsFarAsTheyCanBeStored) {
+  volume.Mount();
+  volume.Write("file", "text");
+  const auto created_now = std::unique_ptr<i_dir::iterator>(volume.root->find(u"file"));
+  const int64_t created = created_now->created_time();
+  EXPECT_NEAR(static_cast<double>(created), time(nullptr) * 1000., 100000.);
+
+  const std::unique_ptr<rio_file> file(volume.root->open_rw(u"file", true));
+  SetFileTimesRequest times;
+  times.modified = 1234567890000;
+  times.created = -5;  // before there was FAT
+  file->control(times);
+  EXPECT_FALSE(file->has_error());
+  const std::unique_ptr<i_dir::iterator> entry(volume.root->find(u"file"));
+  EXPECT_EQ(entry->modified_time(), 1234567890000);
+  EXPECT_EQ(entry->created_time(), created);
+}
+
+TEST_F(Fat, ShortNamesAreGivenAwayOnRequest) {
+  volume.Mount();
+  volume.Write("first long name", "1");
+  volume.Write("first long number", "2");
+  SetShortNameRequest names;
+  names.name = u"first long number";
+  names.short_name = u"FIRSTL~1";  // the other one has it
+  volume.root->control(names);
+  EXPECT_FALSE(volume.root->has_error());
+  EXPECT_EQ(List(),
+            (std::vector<std::string>{"first long name FIRSTL~2", "first long number FIRSTL~1"}));
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+}
+
+TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
+  volume.Mount();
+  std::string text;
+  {
+    // Two files that grow in turn.
+    const std::unique_ptr<rio_file> a(volume.root->create_file(u"a.sys", true, nullptr));
+    const std::unique_ptr<rio_file> b(volume.root->create_file(u"Long name", true, nullptr));
+    for (char c = 'a'; c < 'z'; ++c) {
+      const std::string piece(1024, c);
+      uint64_t done = 0;
+      a->write(piece.data(), piece.size(), done);
+      b->write(piece.data(), piece.size(), done);
+      text += piece;
+    }
+    MakeContiguousRequest contiguous;
+    contiguous.size = 10 * 1024;
+    a->control(contiguous);
+    EXPECT_FALSE(a->has_error());
+    VolumeSectorRequest place;
+    a->seek_set(0);
+    a->control(place);
+    EXPECT_EQ(place.count, 20u);
+  }
+  volume.Write("b.sys", "b");
+
+  MakeFirstFilesRequest first;
+  first.first = u"b.sys";
+  first.second = u"A.SYS";
+  volume.root->control(first);
+  EXPECT_FALSE(volume.root->has_error());
+  EXPECT_EQ(List(), (std::vector<std::string>{"b.sys ", "a.sys ", "Long name LONGNA~1"}));
+  EXPECT_EQ(volume.Read("a.sys"), text);
+  EXPECT_EQ(volume.Read("Long name"), text);
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+}
+
+TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
+  ASSERT_TRUE(
+      volume.image.Run("mkdir files && seq 2000 >files/kept && seq 5000 >files/deleted &&"
+                       "seq 1000 >files/grown && mcopy -s -i $img files :: &&"
+                       "cp $img before"));
+  bool failed = true;
+  for (size_t n = 0; failed; ++n) {
+    ASSERT_LT(n, 100u);
+    ASSERT_TRUE(volume.image.Run("cp before $img"));
+    volume.Mount();
+    volume.disk->Fail(Fdisk::IoOperation::kWrite, n);
+    failed = false;
+    const auto note = [&](file_object& object) { failed |= !!object.take_error(); };
+
+    volume.root->delete_file(u"files/deleted");
+    note(*volume.root);
+    const std::unique_ptr<rio_file> file(volume.root->open_rw(u"files/grown", true));
+    const std::vector<uint8_t> data(20000, 'x');
+    uint64_t done = 0;
+    file->seek_end(0);
+    file->write(data.data(), data.size(), done);
+    note(*file);
+    volume.root->create_dir(u"files/new", nullptr);
+    note(*volume.root);
+    DismountRequest flush;
+    volume.root->control(flush);
+    note(*volume.root);
+    EXPECT_TRUE(failed || volume.disk->writes().size() <= n) << "nobody heard of write " << n;
+
+    EXPECT_TRUE(
+        volume.image.Run("mtype -i $img ::files/kept | cmp - files/kept &&"
+                         "mtype -i $img ::files/grown | head -c 3893 | cmp - files/grown"))
+        << "write " << n << ": " << volume.image.output();
+  }
+}
+
+TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
+  FatVolume volume(35 << 20, "mkfs.fat -F32 -s1 $img");
+  {
+    fixtures::RecordingDisk disk(volume.image.path());
+    std::vector<uint8_t> boot = disk.Read(0, 1);
+    boot[40] = 0x81;  // the second one
+    disk.Write(0, boot);
+  }
+  const uint64_t table = 32, size = 550;  // of the first copy
+  volume.Mount();
+  volume.Write("file", std::string(5000, 'x'));
+  volume.root = nullptr;
+  EXPECT_FALSE(volume.disk->writes().empty());
+  for (const fixtures::SectorRange& write : volume.disk->writes()) {
+    EXPECT_TRUE(write.position < table || write.position >= table + size) << write.position;
+  }
+}
+
+// Reads all there is, a few folders deep, then changes something.
+void Use(rio_dir& folder, int depth) {
+  const std::unique_ptr<i_dir::iterator> entry(folder.begin());
+  for (int count = 0; entry && !entry->has_error() && count < 50; entry->next(), ++count) {
+    entry->allocated_size();
+    entry->short_name();
+    if (IsFolderKind(entry->kind())) {
+      const std::unique_ptr<rio_dir> below(folder.open_dir(entry.get()));
+      if (below && depth > 0) Use(*below, depth - 1);
+    } else if (const std::unique_ptr<rio_file> file{folder.open_rw(entry.get(), true)}) {
+      std::vector<uint8_t> bytes(30000);
+      uint64_t done = 0;
+      file->read(bytes.data(), bytes.size(), done);
+      file->take_error();
+      file->write(bytes.data(), 3000, done);
+    }
+  }
+  delete folder.create_file(u"a new file", true, nullptr);
+  folder.delete_file(u"one");
+  folder.create_dir(u"new", nullptr);
+}
+
+TEST(DamagedFat, IsReadAndWrittenWithoutHarm) {
+  for (const char* make : {"mkfs.fat -F12 $img", "mkfs.fat -F32 -s1 $img"}) {
+    FatVolume volume(200 << 10, make);
+    volume.Mount();
+    volume.root->create_dir(u"files", nullptr);
+    volume.Write("one", std::string(20000, '1'));
+    volume.Write("files/a long name", std::string(5000, '2'));
+    volume.Unmount();
+    fixtures::RecordingDisk disk(volume.image.path());
+    const std::vector<uint8_t> sound = disk.Read(0, Fdisk::SectorCount(disk));
+    std::vector<uint32_t> used;  // where there is something to damage
+    for (uint32_t i = 0; i < sound.size(); ++i) {
+      if (sound[i] != 0 && sound[i] != '1' && sound[i] != '2') used.push_back(i);
+    }
+    int mounted = 0;
+    std::mt19937 random(5);
+    for (int round = 0; round < 300; ++round) {
+      std::vector<uint8_t> damaged = sound;
+      for (int i = 0; i < 4; ++i) damaged[used[random() % used.size()]] = random();
+      disk.Write(0, damaged);
+      const auto root = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+      if (!root) continue;
+      ++mounted;
+      Use(*root, 4);
+    }
+    EXPECT_GT(mounted, 50);
+  }
+}
+
+}  // namespace
