@@ -1,7 +1,8 @@
 /* Prepares partitions of a backup archive for mounting:
  *
- *   prepare MOUNT_FOLDER ITEM[,ITEM...] ARCHIVE_FILE...
+ *   prepare [-v VOLUME] MOUNT_FOLDER ITEM[,ITEM...] ARCHIVE_FILE...
  *
+ * With a volume, a block device or an image file that is not mounted, the archive lies in there.
  * It prints the index under which each prepared partition is found.
  *
  *   cc prepare.c -Iinclude -Llib -lzar_api -Wl,-rpath,lib -o prepare
@@ -31,8 +32,15 @@ static char16_t* ToUtf16(const char* text) {
 }
 
 int main(int argc, char** argv) {
-  if (argc < 4 || !setlocale(LC_CTYPE, "C.UTF-8")) {
-    fprintf(stderr, "Usage: prepare MOUNT_FOLDER ITEM[,ITEM...] ARCHIVE_FILE...\n");
+  const char* const utf8 = setlocale(LC_CTYPE, "C.UTF-8");
+  char16_t* volume = NULL;
+  if (utf8 && argc > 2 && strcmp(argv[1], "-v") == 0) {
+    volume = ToUtf16(argv[2]);
+    argc -= 2;
+    argv += 2;
+  }
+  if (!utf8 || argc < 4) {
+    fprintf(stderr, "Usage: prepare [-v VOLUME] MOUNT_FOLDER ITEM[,ITEM...] ARCHIVE_FILE...\n");
     return 2;
   }
 
@@ -50,6 +58,7 @@ int main(int argc, char** argv) {
   char16_t* mount_folder = ToUtf16(argv[1]);
 
   PrepareForMountingParams params = {0};
+  params.volume = volume;
   params.mount_folder = mount_folder;
   params.archive_names = names;
   params.archive_name_count = (uint32_t)name_count;
@@ -64,5 +73,6 @@ int main(int argc, char** argv) {
   for (int i = 0; i < name_count; ++i) free((void*)names[i]);
   free(names);
   free(mount_folder);
+  free(volume);
   return result == 0 ? 0 : 1;
 }

@@ -26,8 +26,13 @@ extern "C" {
 /* What is to be prepared. The caller owns everything that it points to, and keeps it until the call
  * returns; the library changes none of it. */
 typedef struct PrepareForMountingParams {
-  /* Null: the archive lies in ordinary folders. Archives on a volume that no system has mounted are
-   * not supported yet: any other value ends the call with 31. */
+  /* Null: the archive lies in ordinary folders. Otherwise the volume that holds it, which no system
+   * has mounted: the absolute path of a block device ("/dev/sdb1") or of an image file. The library
+   * reads its file system itself, and changes the volume only when a flag below is 0.
+   *
+   * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, "\" and a
+   * leading "C:" mean what they mean on Windows, and letter case does not matter. The mount folder
+   * stays an ordinary folder. libtovrel.so must lie beside the library. */
   const char16_t* volume;
 
   /* A folder that exists. Everything that the call writes goes there, see below. For an archive of
@@ -78,11 +83,11 @@ typedef struct MountItem {
  * else, or to a later or earlier state of the archive, is never replaced, since it may hold what a
  * user wrote: the call fails with 80.
  *
- * 0 is success. Anything else is a Windows error code: 2 a file or the mount folder is missing, 3 a
- * folder above one of them is missing, 5 access denied, 8 not enough memory, 32 the archive is in
- * use, 80 see above, 267 the mount folder is a file, 31 any failure without a code of its own, a
- * full disk often included. After a failure `items` is unchanged; side files of items that were
- * done before it may stay.
+ * 0 is success. Anything else is a Windows error code: 20 there is no such volume, 2 a file or the
+ * mount folder is missing, 3 a folder above one of them is missing, 5 access denied, 8 not enough
+ * memory, 32 the archive is in use, 80 see above, 267 the mount folder is a file, 31 any failure
+ * without a code of its own, a full disk often included. After a failure `items` is unchanged; side
+ * files of items that were done before it may stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
  * time: the second one may fail with 32. */

@@ -1,0 +1,114 @@
+// Whole calls of the exported function for an archive inside a file system that nobody has mounted.
+#include <gtest/gtest.h>
+
+#include "tests/mount/backup.h"
+#include "tests/mount/prepared_partition.h"
+
+namespace {
+
+// A file system, in the file "volume". The folder "files" holds what lies on it from the start: the
+// archive, in the folder "backups", and files of the user.
+struct FileSystem {
+  const char* name;
+  const char* make;
+  const char* check;    // succeeds when the volume is sound
+  const char* extract;  // copies all files to the folder "out"
+};
+
+std::ostream& operator<<(std::ostream& out, const FileSystem& system) { return out << system.name; }
+
+constexpr char kCheckFat[] = "fsck.fat -n volume";
+constexpr char kExtractFat[] = "mcopy -s -i volume '::/*' out";
+
+const FileSystem kFileSystems[] = {
+    {"Fat16", "truncate -s 30M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
+     kCheckFat, kExtractFat},
+    {"Fat32", "truncate -s 40M volume && mkfs.fat -F32 -s1 volume && mcopy -s -i volume files/* ::",
+     kCheckFat, kExtractFat},
+};
+
+class ArchiveOnVolume : public testing::TestWithParam<FileSystem> {
+ protected:
+  ArchiveOnVolume() {
+    EXPECT_TRUE(
+        backup_.Run("truncate -s 3M part && mkfs.fat part && seq 30000 >numbers &&"
+                    "mcopy -i part numbers ::"));
+  }
+
+  // Puts the archive on the volume; the host then finds it nowhere else.
+  void Store(const std::string& options) {
+    ASSERT_TRUE(backup_.Pack(options, "part")) << backup_.output();
+    ASSERT_TRUE(
+        backup_.Run("mkdir -p files/holiday && seq 9999 >files/holiday/sea.txt &&"
+                    "cp numbers files/ && mv archive files/backups"));
+    ASSERT_TRUE(backup_.Run(GetParam().make)) << backup_.output();
+    ASSERT_TRUE(backup_.Run("sha256sum volume >before"));
+    backup_.volume = backup_.Path("volume");
+    for (std::string& name : backup_.archive_names) {
+      name = "/backups/" + name.substr(name.rfind('/') + 1);
+    }
+  }
+
+  bool IsUnchanged() { return backup_.Run("sha256sum -c before"); }
+  bool IsSound() {
+    return backup_.Run("fsck.fat -n part && mcopy -n -i part ::/numbers seen && cmp numbers seen");
+  }
+
+  Backup backup_;
+};
+
+INSTANTIATE_TEST_SUITE_P(Prepare, ArchiveOnVolume, testing::ValuesIn(kFileSystems),
+                         testing::PrintToStringParamName());
+
+TEST_P(ArchiveOnVolume, OfOneFileGetsItsSideFileInTheMountFolder) {
+  Store("");
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+  ASSERT_EQ(backup_.Prepare(items), 0u);
+  EXPECT_TRUE(IsUnchanged());
+  ASSERT_TRUE(backup_.Run("$fixtures/mount_file.py part mount/backup.zar.2.mount"));
+  EXPECT_TRUE(IsSound()) << backup_.output();
+}
+
+TEST_P(ArchiveOnVolume, OfSeveralVolumesGrowsIntoTheMountFolder) {
+  Store("--volumes 3");
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+  ASSERT_EQ(backup_.Prepare(items), 0u);
+  EXPECT_TRUE(IsUnchanged());
+  EXPECT_EQ(backup_.FilesIn("mount").size(), 1u);
+  prepared_partition::Save(
+      prepared_partition::Open(backup_.Path("files/backups"), backup_.Path("mount"), "backup.zar"),
+      {}, items[0].value, backup_.Path("part"));
+  EXPECT_TRUE(IsSound()) << backup_.output();
+}
+
+TEST_P(ArchiveOnVolume, GrowsOnTheVolumeWhenAFlagIsClear) {
+  Store("--volumes 3");
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 0}};
+  ASSERT_EQ(backup_.Prepare(items), 0u);
+  EXPECT_TRUE(backup_.FilesIn("mount").empty());
+  ASSERT_TRUE(backup_.Run(GetParam().check)) << backup_.output();
+
+  ASSERT_TRUE(backup_.Run(std::string("mkdir out && ") + GetParam().extract)) << backup_.output();
+  EXPECT_EQ(backup_.FilesIn("out/backups").size(), 4u);
+  prepared_partition::Save(
+      prepared_partition::Open(backup_.Path("out/backups"), backup_.Path("mount"), "backup.zar"),
+      {}, items[0].value, backup_.Path("part"));
+  EXPECT_TRUE(IsSound()) << backup_.output();
+  // Nothing but the new volume differs.
+  EXPECT_FALSE(backup_.Run("diff -r files out"));
+  EXPECT_TRUE(backup_.Run("[ $(diff -r files out | grep -vc '^Only in out/backups: ') = 0 ]"))
+      << backup_.output();
+}
+
+TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
+  Store("");
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+  backup_.archive_names = {"backups/other.zar"};
+  EXPECT_NE(backup_.Prepare(items), 0u);
+  ASSERT_TRUE(backup_.Run("head -c 1M /dev/zero >volume"));
+  EXPECT_EQ(backup_.Prepare(items), 31u) << "no file system is known there";
+  backup_.volume += ".missing";
+  EXPECT_EQ(backup_.Prepare(items), 20u);
+}
+
+}  // namespace
