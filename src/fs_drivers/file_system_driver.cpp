@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fs_drivers/driver_objects.h"
+#include "platform/last_error.h"
 
 namespace {
 
@@ -21,6 +22,18 @@ SplitPath Split(std::u16string_view path, const Common::Error& refusal) {
   if (path.size() < 2) throw refusal;
   const size_t separator = path.rfind(u'/');
   return {path.substr(0, std::max<size_t>(separator, 1)), path.substr(separator + 1)};
+}
+
+// That a folder of a path is missing differs from a missing file by its status.
+uint64_t FindOnTheWay(FileSystemDriver::DirectoryObject& parent, std::u16string_view name) {
+  try {
+    return parent.LookupSubdirectory(name);
+  } catch (const Common::Error& cause) {
+    if (cause.Code() != file_errors::kNotFound.code) throw;
+    Common::Error error(Here(), file_errors::kNotFound);
+    error.AddWin32Status(platform::ERROR_PATH_NOT_FOUND);
+    throw error;
+  }
 }
 
 }  // namespace
@@ -101,7 +114,7 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::LookupDirec
   std::shared_ptr<DirectoryObject> directory = GetDirectoryObject(id);
   while (done < whole.size()) {
     const size_t end = std::min(whole.find(u'/', done), whole.size());
-    id = directory->LookupSubdirectory(whole.substr(done, end - done));
+    id = FindOnTheWay(*directory, whole.substr(done, end - done));
     path_map_.insert_or_assign(std::u16string(whole.substr(0, end)), id);
     directory = GetDirectoryObject(id);
     done = end + 1;

@@ -21,7 +21,7 @@ constexpr char kCheckFat[] = "fsck.fat -n volume";
 constexpr char kExtractFat[] = "mcopy -s -i volume '::/*' out";
 
 const FileSystem kFileSystems[] = {
-    {"Fat16", "truncate -s 30M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
+    {"Fat16", "truncate -s 12M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
     {"Fat32", "truncate -s 40M volume && mkfs.fat -F32 -s1 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
@@ -104,7 +104,9 @@ TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
   Store("");
   std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
   backup_.archive_names = {"backups/other.zar"};
-  EXPECT_NE(backup_.Prepare(items), 0u);
+  EXPECT_EQ(backup_.Prepare(items), 2u);
+  backup_.archive_names = {"other/backup.zar"};
+  EXPECT_EQ(backup_.Prepare(items), 3u);
   ASSERT_TRUE(backup_.Run("head -c 1M /dev/zero >volume"));
   EXPECT_EQ(backup_.Prepare(items), 31u) << "no file system is known there";
   backup_.volume += ".missing";

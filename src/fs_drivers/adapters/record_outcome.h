@@ -9,6 +9,7 @@
 
 #include "file_access/file_object.h"
 #include "fs_drivers/file_system_driver.h"
+#include "platform/last_error.h"
 
 // Runs `steps` under the driver's object lock. What they throw becomes the object's recorded error,
 // and the answer is null, 0 or empty. Success leaves the recorded error as it was.
@@ -20,6 +21,10 @@ auto CallDriver(file_object& object, FileSystemDriver& driver, Steps&& steps) ->
     return steps();
   } catch (const Common::Error& error) {
     failure = error;
+    // Folders of the system tell a missing file by its status, too.
+    if (failure.Code() == file_errors::kNotFound.code && !failure.Suberror()) {
+      failure.AddWin32Status(platform::ERROR_FILE_NOT_FOUND);
+    }
   } catch (const std::bad_alloc&) {
     failure = Common::Error(Here(), file_errors::kNoMemory);
   } catch (const std::length_error&) {  // more than could ever be allocated
