@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/fat/fat_driver.h"
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -30,6 +31,7 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 constexpr std::initializer_list<Probe> kProbes = {
     ProbeWith<FATDriver>,
     ProbeWith<ntfs::NTFSDriver>,
+    ProbeWith<extfs::ExtfsDriver>,
     ProbeWith<hfsplus::HFSPlusDriver>,
 };
 

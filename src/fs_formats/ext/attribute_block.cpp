@@ -48,4 +48,26 @@ bool HasSoundEntries(std::span<const uint8_t> block) {
   return false;
 }
 
+std::optional<std::vector<Attribute>> ReadEntries(std::span<const uint8_t> bytes, size_t position,
+                                                  size_t base) {
+  std::vector<Attribute> attributes;
+  while (position + kEntrySize <= bytes.size() && LoadLe<uint32_t>(&bytes[position]) != 0) {
+    const uint8_t* entry = &bytes[position];
+    const uint32_t name_length = kNameLength.Get(entry);
+    const uint64_t end = position + RoundUp(kEntrySize + name_length);
+    const uint64_t value = base + kValueOffset.Get(entry);
+    const uint32_t size = kValueSize.Get(entry);
+    const bool has_value = size > 0;
+    if (end > bytes.size() ||
+        (has_value && (value < end || value > bytes.size() || size > bytes.size() - value))) {
+      return std::nullopt;
+    }
+    attributes.push_back({kNameIndex.Get(entry),
+                          {reinterpret_cast<const char*>(entry + kEntrySize), name_length},
+                          has_value ? bytes.subspan(value, size) : std::span<const uint8_t>()});
+    position = end;
+  }
+  return attributes;
+}
+
 }  // namespace ext::attribute_block

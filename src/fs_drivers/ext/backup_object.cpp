@@ -1,0 +1,219 @@
+#include "fs_drivers/ext/backup_object.h"
+
+#include <algorithm>
+#include <concepts>
+#include <deque>
+
+#include "fs_drivers/ext/ext_driver.h"
+#include "fs_drivers/ext/ext_file.h"
+#include "fs_drivers/ext/failure.h"
+#include "fs_formats/ext/attribute_block.h"
+#include "kernel/bytes.h"
+#include "kernel/text/utf.h"
+#include "platform/backup_stream_id.h"
+
+namespace extfs {
+
+namespace {
+
+using platform::BackupStream;
+using platform::BackupStreamId;
+using Bytes = std::vector<uint8_t>;
+using Kind = backup_record_kind;
+
+constexpr uint64_t kPiece = 256 << 10;
+constexpr uint64_t kMostAttributeBytes = 256 << 10;
+constexpr uint32_t kWindowsDirectory = 0x10;
+
+template <std::integral T>
+void Append(Bytes& bytes, T value) {
+  bytes.resize(bytes.size() + sizeof(T));
+  StoreLe(&bytes[bytes.size() - sizeof(T)], value);
+}
+
+// --- Access control lists -----------------------------------------------------------------------
+
+// On a volume only entries for certain users and groups have room for an identifier; outside all
+// do.
+Bytes ConvertAccessList(std::span<const uint8_t> stored) {
+  constexpr uint32_t kStoredVersion = 1;
+  constexpr uint32_t kVersion = 2;
+  constexpr uint32_t kNoId = ~0u;
+  constexpr uint16_t kNamedUser = 2;
+  constexpr uint16_t kNamedGroup = 8;
+  constexpr uint16_t kTags[] = {1, kNamedUser, 4, kNamedGroup, 16, 32};
+
+  RequireSound(stored.size() >= 4 && LoadLe<uint32_t>(&stored[0]) == kStoredVersion, Here());
+  Bytes list;
+  Append(list, kVersion);
+  for (size_t at = 4; at < stored.size();) {
+    RequireSound(stored.size() - at >= 4, Here());
+    const auto tag = LoadLe<uint16_t>(&stored[at]);
+    const bool has_id = tag == kNamedUser || tag == kNamedGroup;
+    RequireSound(std::ranges::count(kTags, tag) == 1 && (!has_id || stored.size() - at >= 8),
+                 Here());
+    Append(list, tag);
+    Append(list, LoadLe<uint16_t>(&stored[at + 2]));
+    Append(list, has_id ? LoadLe<uint32_t>(&stored[at + 4]) : kNoId);
+    at += has_id ? 8 : 4;
+  }
+  return list;
+}
+
+// --- Extended attributes ------------------------------------------------------------------------
+
+void AddAttributes(const std::optional<std::vector<ext::attribute_block::Attribute>>& attributes,
+                   Bytes& record) {
+  constexpr uint8_t kAccessList = 2;
+  constexpr uint8_t kDefaultAccessList = 3;
+  constexpr std::string_view kBeginnings[] = {
+      "user",   "user",    "system.posix_acl_access", "system.posix_acl_default", "trusted",
+      "lustre", "security"};
+  RequireSound(attributes.has_value(), Here());
+  for (const auto& attribute : *attributes) {
+    const uint8_t index = attribute.name_index;
+    const bool is_list = index == kAccessList || index == kDefaultAccessList;
+    std::string name(kBeginnings[index < std::size(kBeginnings) ? index : 0]);
+    if (!is_list) name.append(".").append(attribute.name);
+    const Bytes value = is_list ? ConvertAccessList(attribute.value)
+                                : Bytes(attribute.value.begin(), attribute.value.end());
+    Append(record, static_cast<uint16_t>(name.size() + 1));
+    Append(record, uint64_t{value.size()});
+    record.insert(record.end(), name.c_str(), name.c_str() + name.size() + 1);
+    record.insert(record.end(), value.begin(), value.end());
+    // Attributes may share a value, so that there can be more than fits on the volume.
+    RequireSound(record.size() <= kMostAttributeBytes, Here());
+  }
+}
+
+Bytes ExtendedAttributes(const ExtfsInode& inode) {
+  namespace attributes = ext::attribute_block;
+  Bytes record;
+  const std::span<const uint8_t> extra = inode.GetExtraArea();
+  if (extra.size() >= 4 && attributes::kMagic.Get(extra.data()) == attributes::kMagicValue) {
+    AddAttributes(attributes::ReadEntries(extra, 4, 4), record);
+  }
+  if (const uint64_t number = inode.GetAttributeBlock()) {
+    const BlockRef block = inode.driver().GetBlock(number);
+    RequireSound(attributes::IsValid(block.bytes()), Here());
+    AddAttributes(attributes::ReadEntries(block.bytes(), attributes::kEntries, 0), record);
+  }
+  return record;
+}
+
+Bytes PosixAttributes(const ExtfsInode& inode) {
+  Bytes record;
+  Append(record, uint32_t{0});  // its size, known in the end
+  Append(record, static_cast<uint32_t>(inode.GetKind()));
+  Append(record, static_cast<uint32_t>(inode.Get(ext::inode::kUid)));
+  Append(record, static_cast<uint32_t>(inode.Get(ext::inode::kGid)));
+  Append(record, uint32_t{inode.Get(ext::inode::kMode)} & ~uint32_t{ext::inode::kTypeMask});
+  const object_kind kind = inode.GetKind();
+  if (kind == object_kind::character_device || kind == object_kind::block_device) {
+    Append(record, inode.GetDeviceMajor());
+    Append(record, inode.GetDeviceMinor());
+  } else if (kind == object_kind::file_symlink) {
+    std::u16string target = Utf8ToWide(inode.GetLinkTarget());
+    target.resize(std::min<size_t>(target.size(), 0xfffe));
+    Append(record, static_cast<uint16_t>(target.size()));
+    for (const char16_t unit : target) Append(record, uint16_t{unit});
+    Append(record, uint16_t{0});
+  }
+  StoreLe(&record[0], static_cast<uint32_t>(record.size()));
+  return record;
+}
+
+// --- The records in their order -----------------------------------------------------------------
+
+class ExtfsBackupObject final : public FileSystemDriver::BackupObject {
+ public:
+  ExtfsBackupObject(InodeRef inode, uint32_t flags, std::shared_ptr<ExtfsFile> file)
+      : inode_(std::move(inode)), file_(std::move(file)) {
+    Bytes attributes;
+    Append(attributes, inode_->IsDirectory() ? kWindowsDirectory : 0);
+    Add(Kind::attributes, std::move(attributes));
+    Add(Kind::posix_attributes, PosixAttributes(*inode_));
+    Add(Kind::named_data, ExtendedAttributes(*inode_));
+    if (file_ && file_->GetSize() > 0 && !(flags & BackupRequest::kNoData)) AddContent();
+
+    Bytes times;
+    Append(times, inode_->GetTime(ext::kModified));
+    Append(times, inode_->GetTime(ext::kCreated));
+    Add(Kind::times, std::move(times));
+    Bytes inode_flags;
+    Append(inode_flags, inode_->Get(ext::inode::kFlags));
+    Add(Kind::driver_data, std::move(inode_flags));
+    Announce();
+  }
+
+  // The bytes of a part come first, then its piece of the file.
+  uint64_t Fetch(std::span<uint8_t> buffer) override {
+    RequireSound(!parts_.empty() && buffer.size() >= piece_size_, Here());
+    Part& part = parts_.front();
+    std::ranges::copy(part.bytes, buffer.begin());
+    const uint64_t known = std::exchange(part.bytes, {}).size();
+    const uint64_t content = piece_size_ - known;
+    if (content > 0) {
+      RequireSound(file_->Read(&buffer[known], part.offset, content) == content, Here());
+    }
+    part.offset += content;
+    part.length -= content;
+    const uint64_t fetched = piece_size_;
+    if (part.length == 0) parts_.pop_front();
+    Announce();
+    return fetched;
+  }
+
+ private:
+  struct Part {
+    Kind kind;
+    Bytes bytes;
+    uint64_t offset = 0;  // of a range of the file that follows the bytes
+    uint64_t length = 0;
+  };
+
+  void Add(Kind kind, Bytes bytes) {
+    if (!bytes.empty()) parts_.push_back({kind, std::move(bytes)});
+  }
+
+  void AddContent() {
+    const uint64_t size = file_->GetSize();
+    std::vector<AllocatedRange> ranges = file_->GetAllocationMap(0, size);
+    if (ranges.size() == 1 && ranges[0].length == size) {
+      parts_.push_back(
+          {Kind::backup_data, BackupStreamId{BackupStream::data, 0, size}.ToBytes(), 0, size});
+      return;
+    }
+    // An empty block tells how long a file is that ends in a hole.
+    if (ranges.empty() || ranges.back().offset + ranges.back().length < size) {
+      ranges.push_back({size, 0});
+    }
+    for (const AllocatedRange& range : ranges) {
+      Bytes header = BackupStreamId{BackupStream::sparse_block, BackupStreamId::kSparse,
+                                    range.length + sizeof(uint64_t)}
+                         .ToBytes();
+      Append(header, range.offset);
+      parts_.push_back({Kind::backup_data, std::move(header), range.offset, range.length});
+    }
+  }
+
+  void Announce() {
+    record_ = parts_.empty() ? Kind::none : parts_.front().kind;
+    if (parts_.empty()) return;
+    const Part& part = parts_.front();
+    piece_size_ = part.bytes.size() + std::min(part.length, kPiece);
+  }
+
+  const InodeRef inode_;
+  const std::shared_ptr<ExtfsFile> file_;
+  std::deque<Part> parts_;
+};
+
+}  // namespace
+
+std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(const InodeRef& inode, uint32_t flags,
+                                                             std::shared_ptr<ExtfsFile> file) {
+  return std::make_unique<ExtfsBackupObject>(inode, flags, std::move(file));
+}
+
+}  // namespace extfs

@@ -1,0 +1,171 @@
+#include "fs_drivers/ext/directory_entries.h"
+
+#include <algorithm>
+
+#include "fs_drivers/ext/ext_driver.h"
+#include "fs_drivers/ext/failure.h"
+#include "kernel/text/utf.h"
+
+namespace extfs {
+
+using ext::DirectoryEntry;
+
+namespace {
+
+constexpr size_t kLongestName = 255;
+
+uint32_t RecordSize(size_t name_length) {
+  return static_cast<uint32_t>(DirectoryEntry::kHeadSize + name_length + 3) & ~3u;
+}
+
+// What of a record its own entry needs.
+uint32_t UsedSize(const DirectoryEntry& entry) {
+  return entry.inode == 0 ? 0 : RecordSize(entry.name.size());
+}
+
+uint8_t TypeIn(const ExtfsInode& inode) {
+  const bool has_types = inode.driver().superblock().Has(ext::kFileTypes);
+  return has_types ? DirectoryEntry::TypeFor(inode.GetType()) : 0;
+}
+
+DirectoryEntry ReadRecord(const BlockRef& block, size_t offset) {
+  const auto entry = DirectoryEntry::Read(block.bytes(), offset);
+  RequireSound(entry.has_value(), Here());
+  return *entry;
+}
+
+// One more block at the end, which holds no entry yet.
+BlockRef AppendBlock(ExtfsInode& directory) {
+  const uint32_t block_size = directory.driver().block_size();
+  const uint64_t size = directory.GetSize();
+  if ((size + block_size) >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
+  BlockHolder added(directory.driver(), 1);
+  const BlockRef block = directory.driver().MakeBlock(added.first());
+  DirectoryEntry{0, block_size, 0, {}}.Store(block.bytes(), 0);
+  directory.location().MapWritten(size / block_size, added.first(), 1);
+  added.Release(1);
+  directory.SetSize(size + block_size);
+  return block;
+}
+
+}  // namespace
+
+DirectoryEntries::DirectoryEntries(InodeRef directory) : directory_(std::move(directory)) {
+  const uint64_t size = directory_->GetSize();
+  RequireSound(directory_->IsDirectory() && size > 0 && size % driver().block_size() == 0, Here());
+}
+
+void DirectoryEntries::Initialize(ExtfsInode& directory, const ExtfsInode& parent) {
+  const BlockRef block = AppendBlock(directory);
+  const uint32_t own_size = RecordSize(1);
+  const uint8_t type = TypeIn(directory);
+  DirectoryEntry{directory.number(), own_size, type, "."}.Store(block.bytes(), 0);
+  DirectoryEntry{parent.number(), directory.driver().block_size() - own_size, type, ".."}.Store(
+      block.bytes(), own_size);
+}
+
+// --- Searches -----------------------------------------------------------------------------------
+
+BlockRef DirectoryEntries::GetBlock(uint64_t position) const {
+  const BlockRun run = directory_->MapBlock(position / driver().block_size());
+  RequireSound(run.HasData(), Here());
+  return driver().GetBlock(run.physical);
+}
+
+bool DirectoryEntries::IsVisible(const DirectoryEntry& entry) const {
+  if (entry.inode == 0) return false;
+  const bool is_sound = entry.inode <= driver().geometry().InodeCount() && !entry.name.empty() &&
+                        entry.name.find('/') == entry.name.npos &&
+                        entry.name.find('\0') == entry.name.npos &&
+                        (entry.name != "." || entry.inode == directory_->number());
+  RequireSound(is_sound, Here());
+  return !driver().IsFilteredOut(entry.inode - 1);
+}
+
+std::optional<Entry> DirectoryEntries::FindNext(uint64_t position) const {
+  const uint32_t block_size = driver().block_size();
+  while (position < directory_->GetSize()) {
+    const BlockRef block = GetBlock(position);
+    do {
+      const DirectoryEntry entry = ReadRecord(block, position % block_size);
+      const uint64_t next = position + entry.length;
+      if (IsVisible(entry)) {
+        return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
+      }
+      position = next;
+    } while (position % block_size != 0);
+  }
+  return std::nullopt;
+}
+
+std::optional<Entry> DirectoryEntries::Search(std::string_view name, uint64_t from,
+                                              uint64_t to) const {
+  for (auto entry = FindNext(from); entry && entry->position < to; entry = FindNext(entry->next)) {
+    if (entry->name == name) return entry;
+  }
+  return std::nullopt;
+}
+
+std::optional<Entry> DirectoryEntries::Find(std::string_view name, uint64_t near) const {
+  const uint64_t block_size = driver().block_size();
+  if (near > 0) {
+    const uint64_t start = near - near % block_size;
+    if (auto entry = Search(name, start, start + block_size)) return entry;
+  }
+  return Search(name, 0, directory_->GetSize());
+}
+
+// --- Changes ------------------------------------------------------------------------------------
+
+DirectoryEntries::Place DirectoryEntries::Reserve(std::u16string_view name) {
+  std::string bytes = WideToUtf8(name);
+  const bool is_name = !bytes.empty() && bytes.size() <= kLongestName && bytes != "." &&
+                       bytes != ".." && name.find(u'/') == name.npos &&
+                       name.find(u'\0') == name.npos;
+  if (!is_name) Fail(Here(), file_errors::kCreateFailed);
+  if (Find(bytes)) Fail(Here(), file_errors::kAlreadyExists);
+
+  Place place = FindRoom(std::move(bytes));
+  driver().PrepareBlockWrite(place.block_);
+  // An index would not know of the entry.
+  const uint32_t flags = directory_->Get(ext::inode::kFlags);
+  directory_->Set(ext::inode::kFlags, flags & ~ext::inode::kIndexedDirectory);
+  directory_->Touch({ext::kModified, ext::kChanged, ext::kAccessed});
+  return place;
+}
+
+DirectoryEntries::Place DirectoryEntries::FindRoom(std::string name) {
+  const uint32_t needed = RecordSize(name.size());
+  Place place;
+  place.name_ = std::move(name);
+  for (uint64_t start = 0; start < directory_->GetSize(); start += driver().block_size()) {
+    place.block_ = GetBlock(start);
+    for (place.offset_ = 0; place.offset_ < driver().block_size();) {
+      const DirectoryEntry entry = ReadRecord(place.block_, place.offset_);
+      if (entry.length - UsedSize(entry) >= needed) return place;
+      place.offset_ += entry.length;
+    }
+  }
+  place.block_ = AppendBlock(*directory_);
+  place.offset_ = 0;
+  return place;
+}
+
+void DirectoryEntries::Place::Put(const ExtfsInode& inode) {
+  const std::span<uint8_t> bytes = block_.bytes();
+  DirectoryEntry host = ReadRecord(block_, offset_);
+  const uint32_t used = UsedSize(host);
+  DirectoryEntry{inode.number(), host.length - used, TypeIn(inode), name_}.Store(bytes,
+                                                                                 offset_ + used);
+  if (used > 0) DirectoryEntry::kLength.Set(&bytes[offset_], static_cast<uint16_t>(used));
+  block_.MarkDirty();
+}
+
+void DirectoryEntries::Redirect(const Entry& entry, uint32_t number) {
+  const BlockRef block = GetBlock(entry.position);
+  driver().PrepareBlockWrite(block);
+  DirectoryEntry::kInode.Set(&block.bytes()[entry.position % driver().block_size()], number);
+  block.MarkDirty();
+}
+
+}  // namespace extfs

@@ -1,0 +1,74 @@
+// The entries of one directory: found by name, walked in their order, added and removed.
+//
+// Positions are bytes from the start of the directory. They stay valid as entries come and go:
+// records are only ever divided.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "fs_drivers/cached_volume.h"
+#include "fs_drivers/ext/inode.h"
+#include "fs_formats/ext/directory_entry.h"
+
+namespace extfs {
+
+struct Entry {
+  uint32_t inode = 0;  // index
+  uint8_t type = 0;    // 0: not told
+  std::string name;    // bytes, mostly UTF-8
+  uint64_t position = 0;
+  uint64_t next = 0;  // where the next record begins
+
+  bool IsDot() const { return name == "." || name == ".."; }
+};
+
+class DirectoryEntries {
+ public:
+  // Throws "file corrupted" for an inode that is no directory.
+  explicit DirectoryEntries(InodeRef directory);
+
+  // Makes the first block of a new directory, with its entries for itself and its parent.
+  static void Initialize(ExtfsInode& directory, const ExtfsInode& parent);
+
+  const InodeRef& inode() const { return directory_; }
+
+  // The first entry at or behind a position; nothing at the end. Unused records and hidden inodes
+  // are passed by.
+  std::optional<Entry> FindNext(uint64_t position) const;
+
+  // By name. `near` is a position in the block where it may be.
+  std::optional<Entry> Find(std::string_view name, uint64_t near = 0) const;
+
+  // Room for one more entry, until the directory changes otherwise.
+  class Place {
+   public:
+    // Makes the entry; cannot fail.
+    void Put(const ExtfsInode& inode);
+
+   private:
+    friend class DirectoryEntries;
+
+    BlockRef block_;
+    size_t offset_ = 0;  // of the record that has the room, behind its own name when it has one
+    std::string name_;
+  };
+  // Throws "create failed" for what is no name, "already exists" and "disk full".
+  Place Reserve(std::u16string_view name);
+
+  void Remove(const Entry& entry) { Redirect(entry, 0); }
+  // Lets an entry name another inode, by its number.
+  void Redirect(const Entry& entry, uint32_t number);
+
+ private:
+  ExtfsDriver& driver() const { return directory_->driver(); }
+  BlockRef GetBlock(uint64_t position) const;
+  bool IsVisible(const ext::DirectoryEntry& entry) const;
+  std::optional<Entry> Search(std::string_view name, uint64_t from, uint64_t to) const;
+  Place FindRoom(std::string name);
+
+  InodeRef directory_;
+};
+
+}  // namespace extfs

@@ -1,0 +1,339 @@
+#include "fs_drivers/ext/ext_driver.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "fs_drivers/ext/ext_directory.h"
+#include "fs_drivers/ext/ext_file.h"
+#include "fs_drivers/ext/failure.h"
+#include "fs_formats/bitmap.h"
+#include "fs_formats/ext/inode.h"
+#include "fs_processors/partition_operation.h"
+#include "kernel/text/utf.h"
+
+namespace extfs {
+
+namespace superblock = ext::superblock;
+using ext::Feature;
+
+namespace {
+
+bool HasOnly(const ext::Superblock& superblock, fs_formats::Field<uint32_t> word,
+             std::initializer_list<Feature> known) {
+  uint32_t rest = superblock.Get(word);
+  for (const Feature& feature : known) rest &= ~feature.bit;
+  return rest == 0;
+}
+
+bool HasAny(const ext::Superblock& superblock, std::initializer_list<Feature> features) {
+  return std::ranges::any_of(features, [&](Feature feature) { return superblock.Has(feature); });
+}
+
+}  // namespace
+
+// --- Mount --------------------------------------------------------------------------------------
+
+ExtfsDriver::ExtfsDriver(const DriverVolume& volume)
+    : FileSystemDriverPosix(volume),
+      filter_(volume.filter.bytes.begin(), volume.filter.bytes.end()),
+      filter_bits_(volume.filter.bit_count),
+      read_only_(volume.filter.bit_count > 0) {
+  LoadSuperblock(volume);
+  LoadGroupDescriptors();
+}
+
+void ExtfsDriver::LoadSuperblock(const DriverVolume& volume) {
+  ReadSuperblock();
+  if (superblock_.Has(ext::kNeedsRecovery)) {
+    RecoverJournal(volume);
+    ReadSuperblock();
+    superblock_.Set(ext::kNeedsRecovery, false);
+  }
+  CheckFeatures();
+
+  const auto geometry = ext::ReadGeometry(superblock_);
+  RequireSound(geometry.has_value(), Here());
+  geometry_ = *geometry;
+  RequireSound(geometry_.block_size % SectorSize() == 0 &&
+                   geometry_.block_count <= SectorCount() / BlockSectors(),
+               Here());
+  CheckFigures();
+
+  const bool has_ext4_feature =
+      HasAny(superblock_, {ext::kHugeFiles, ext::kDescriptorChecksums, ext::kManySubdirectories,
+                           ext::kExtraInodeSize, ext::kExtents, ext::k64Bit, ext::kFlexibleGroups});
+  kind_ = has_ext4_feature || block_size() >= 16384 ? Kind::kExt4
+          : superblock_.Has(ext::kJournal)          ? Kind::kExt3
+                                                    : Kind::kExt2;
+}
+
+void ExtfsDriver::ReadSuperblock() {
+  const uint64_t first = ext::Superblock::kPosition / SectorSize();
+  const uint64_t offset = ext::Superblock::kPosition % SectorSize();
+  const uint64_t count = (offset + ext::Superblock::kSize - 1) / SectorSize() + 1;
+  std::vector<uint8_t> sectors(count * SectorSize());
+  ReadSectors(sectors.data(), first, count);
+  std::memcpy(superblock_.bytes.data(), &sectors[offset], ext::Superblock::kSize);
+  RequireSound(superblock_.Get(superblock::kMagic) == superblock::kMagicValue, Here());
+}
+
+void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
+  PartitionInfo info;
+  info.drive = &volume.device;
+  info.sector_size = SectorSize();
+  info.start_sector = volume.first_sector;
+  info.sector_count = volume.sector_count;
+  info.probe_mask = 1u << static_cast<uint32_t>(FileSystemKind::kExt4) |
+                    1u << static_cast<uint32_t>(FileSystemKind::kExt3);
+  std::unique_ptr<resizer::BlockRemapDisk> replay;
+  try {
+    replay = resizer::GetJournalReplayDisk(info);
+  } catch (const Common::Error& cause) {
+    Common::Error error(Here(), file_errors::kFileCorrupted);
+    error.SetSuberror(cause);
+    throw error;
+  }
+  // Without a replay, what the journal holds would be lost.
+  RequireSound(replay != nullptr, Here());
+  ReadThrough(std::move(replay));
+}
+
+void ExtfsDriver::CheckFeatures() {
+  constexpr uint32_t kLinux = 0;
+  const bool is_known = HasOnly(superblock_, superblock::kIncompatibleFeatures,
+                                {ext::kFileTypes, ext::kNeedsRecovery, ext::kMetaGroups,
+                                 ext::kExtents, ext::k64Bit, ext::kFlexibleGroups}) &&
+                        superblock_.Get(superblock::kRevision) <= 1 &&
+                        superblock_.Get(superblock::kCreatorOs) == kLinux;
+  if (!is_known) Fail(Here(), file_errors::kNotSupported);
+  read_only_ |=
+      !HasOnly(superblock_, superblock::kReadOnlyFeatures,
+               {ext::kSparseCopies, ext::kLargeFiles, ext::kHugeFiles, ext::kDescriptorChecksums,
+                ext::kManySubdirectories, ext::kExtraInodeSize});
+}
+
+void ExtfsDriver::CheckFigures() const {
+  const bool has_usual_layout =
+      geometry_.first_data_block == (block_size() == 1024 ? 1 : 0) &&
+      superblock_.Get(superblock::kLogClusterSize) == superblock_.Get(superblock::kLogBlockSize) &&
+      superblock_.Get(superblock::kClustersPerGroup) == geometry_.blocks_per_group;
+  if (!has_usual_layout) Fail(Here(), file_errors::kNotSupported);
+
+  const uint64_t smallest_group =
+      std::min<uint64_t>(geometry_.blocks_per_group, geometry_.block_count);
+  RequireSound(
+      std::max(geometry_.descriptor_blocks, geometry_.InodeTableBlocks() + 4) < smallest_group,
+      Here());
+  RequireSound(superblock_.Get(superblock::kFreeInodes) <=
+                       geometry_.InodeCount() - geometry_.reserved_inodes &&
+                   superblock_.Get(superblock::kFreeBlocks) < geometry_.block_count &&
+                   superblock_.Get(superblock::kReservedBlocks) < geometry_.block_count,
+               Here());
+  RequireSound(superblock_.Has(ext::kResizeInode) ||
+                   superblock_.Get(superblock::kReservedDescriptorBlocks) == 0,
+               Here());
+  if (superblock_.Has(ext::kExtraInodeSize)) {
+    const uint32_t wanted = superblock_.Get(superblock::kWantedExtraInodeSize);
+    RequireSound(superblock_.Get(superblock::kLeastExtraInodeSize) <= wanted &&
+                     wanted + ext::inode::kSmallestSize <= geometry_.inode_size,
+                 Here());
+  }
+}
+
+void ExtfsDriver::LoadGroupDescriptors() {
+  descriptors_ = resizer::GroupDescriptors(superblock_, geometry_);
+  for (uint32_t group = 0; group < geometry_.group_count;) {
+    const ext::GroupHead head = geometry_.Head(group);
+    const std::span<uint8_t> bytes = descriptors_.In(head);
+    std::vector<uint8_t> blocks(uint64_t{head.descriptor_blocks} * block_size());
+    ReadBlocks(blocks.data(), geometry_.GroupStart(group) + head.has_superblock,
+               head.descriptor_blocks);
+    std::copy_n(blocks.begin(), bytes.size(), bytes.begin());
+    // The next ones are told by the first group that these do not describe.
+    group = head.first_described_group + head.descriptor_blocks * geometry_.DescriptorsPerBlock();
+  }
+  descriptors_.Verify();
+  system_blocks_.emplace(geometry_, descriptors_);
+}
+
+// --- What the volume is -------------------------------------------------------------------------
+
+std::string_view ExtfsDriver::GetName() const {
+  return kind_ == Kind::kExt4 ? "Ext4" : kind_ == Kind::kExt3 ? "Ext3" : "Ext2";
+}
+
+i_dir::space ExtfsDriver::GetSpaceInfo() {
+  uint64_t free_blocks = 0;
+  for (uint32_t group = 0; group < geometry_.group_count; ++group) {
+    free_blocks += descriptors_.Get(group, ext::descriptor::kFreeBlocks);
+  }
+  const uint64_t free_space = free_blocks * block_size();
+  return {geometry_.block_count * block_size(), free_space, free_space};
+}
+
+std::u16string ExtfsDriver::GetVolumeLabel() {
+  const auto name = superblock_.VolumeName();
+  return Utf8ToWide({reinterpret_cast<const char*>(name.data()), name.size()});
+}
+
+bool ExtfsDriver::IsFilteredOut(uint32_t inode) const {
+  return filter_bits_ > 0 && (inode >= filter_bits_ || !TestBit(filter_.data(), inode));
+}
+
+bool ExtfsDriver::EnableFeature(Feature feature) {
+  if (superblock_.Has(feature)) return true;
+  const bool is_possible = feature.bit == ext::kLargeFiles.bit ||
+                           (IsExt4() && (feature.bit == ext::kHugeFiles.bit ||
+                                         feature.bit == ext::kManySubdirectories.bit));
+  if (!is_possible) return false;
+  superblock_.Set(feature, true);
+  superblock_changed_ = true;
+  return true;
+}
+
+uint16_t ExtfsDriver::GetNewInodeExtraSize() const {
+  constexpr uint16_t kUsual = 28;
+  if (geometry_.inode_size == ext::inode::kSmallestSize || !IsExt4()) return 0;
+  return superblock_.Has(ext::kExtraInodeSize) ? superblock_.Get(superblock::kWantedExtraInodeSize)
+                                               : kUsual;
+}
+
+std::shared_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenObject(uint64_t id) {
+  return std::make_shared<ExtfsDirectory>(*this, id);
+}
+
+std::shared_ptr<ExtfsFile> ExtfsDriver::OpenFile(const InodeRef& inode) {
+  const auto known = open_files_.find(inode->index());
+  if (known != open_files_.end()) {
+    if (auto open = known->second.lock()) return open;
+  }
+  std::erase_if(open_files_, [](const auto& file) { return file.second.expired(); });
+  auto opened = std::make_shared<ExtfsFile>(*this, inode);
+  open_files_[inode->index()] = opened;
+  return opened;
+}
+
+// --- Blocks -------------------------------------------------------------------------------------
+
+void ExtfsDriver::RequireInside(uint64_t first, uint64_t count) const {
+  RequireSound(first <= geometry_.block_count && count <= geometry_.block_count - first, Here());
+}
+
+BlockRef ExtfsDriver::GetBlock(uint64_t block, Fill fill) {
+  RequireInside(block, 1);
+  return FileSystemDriverPosix::GetBlock(block * BlockSectors(), BlockSectors(), fill);
+}
+
+BlockRef ExtfsDriver::MakeBlock(uint64_t block) {
+  BlockRef made = GetBlock(block, Fill::kNone);
+  PrepareBlockWrite(made);
+  std::ranges::fill(made.bytes(), 0);
+  made.MarkDirty();
+  return made;
+}
+
+void ExtfsDriver::ReadBlocks(void* buffer, uint64_t first, uint64_t count) {
+  RequireInside(first, count);
+  ReadSectors(buffer, first * BlockSectors(), count * BlockSectors());
+}
+
+void ExtfsDriver::WriteBlocks(const void* buffer, uint64_t first, uint64_t count) {
+  RequireInside(first, count);
+  WriteSectors(buffer, first * BlockSectors(), count * BlockSectors());
+}
+
+void ExtfsDriver::ZeroBlocks(uint64_t first, uint64_t count) {
+  constexpr uint64_t kAtOnce = 128 << 10;
+  const std::vector<uint8_t> zeros(std::max<uint64_t>(kAtOnce, block_size()));
+  for (const uint64_t most = zeros.size() / block_size(); count > 0;) {
+    const uint64_t now = std::min(count, most);
+    WriteBlocks(zeros.data(), first, now);
+    first += now;
+    count -= now;
+  }
+}
+
+// --- Changes ------------------------------------------------------------------------------------
+
+void ExtfsDriver::RequireWritable() const {
+  if (read_only_) Fail(Here(), file_errors::kReadOnly);
+}
+
+void ExtfsDriver::Commit() {
+  RequireWritable();
+  FileSystemDriverPosix::Commit();
+}
+
+resizer::GroupDescriptors& ExtfsDriver::ChangeDescriptor(uint32_t group) {
+  changed_groups_.insert(group);
+  superblock_changed_ = true;
+  return descriptors_;
+}
+
+ExtfsBlockAllocator& ExtfsDriver::block_allocator() {
+  RequireWritable();
+  if (!block_allocator_) block_allocator_.emplace(*this);
+  return *block_allocator_;
+}
+
+ExtfsInodeAllocator& ExtfsDriver::inode_allocator() {
+  RequireWritable();
+  if (!inode_allocator_) inode_allocator_.emplace(*this);
+  return *inode_allocator_;
+}
+
+// Whatever fails, the rest is stored.
+void ExtfsDriver::Flush() {
+  Common::Error failure;
+  const auto attempt = [&](auto&& steps) {
+    try {
+      steps();
+    } catch (const Common::Error& error) {
+      if (!failure) failure = error;
+    }
+  };
+  attempt([&] { inodes_.WriteBackAll(); });
+  attempt([&] { StoreDescriptors(); });
+  attempt([&] { StoreSuperblock(); });
+  attempt([&] { FileSystemDriverPosix::Flush(); });
+  if (failure) throw failure;
+}
+
+// Only those that everybody reads: the copies in other groups stay as they were made.
+void ExtfsDriver::StoreDescriptors() {
+  while (!changed_groups_.empty()) {
+    const uint32_t per_block = geometry_.DescriptorsPerBlock();
+    const uint32_t index = *changed_groups_.begin() / per_block;
+    const uint32_t first = index * per_block;
+    const bool is_apart = index >= geometry_.descriptor_blocks;  // in a meta group
+    const ext::GroupHead head = is_apart ? geometry_.Head(first) : ext::GroupHead{true, 1, first};
+    const uint64_t block =
+        geometry_.GroupStart(is_apart ? first : 0) + head.has_superblock + (is_apart ? 0 : index);
+    const BlockRef stored = GetBlock(block);
+    PrepareBlockWrite(stored);
+    std::ranges::copy(descriptors_.In(head), stored.bytes().begin());
+    stored.MarkDirty();
+    changed_groups_.erase(changed_groups_.begin(), changed_groups_.lower_bound(first + per_block));
+  }
+}
+
+void ExtfsDriver::StoreSuperblock() {
+  if (!superblock_changed_) return;
+  uint64_t free_blocks = 0;
+  uint32_t free_inodes = 0;
+  for (uint32_t group = 0; group < geometry_.group_count; ++group) {
+    free_blocks += descriptors_.Get(group, ext::descriptor::kFreeBlocks);
+    free_inodes += descriptors_.Get(group, ext::descriptor::kFreeInodes);
+  }
+  superblock_.Set(superblock::kFreeBlocks, free_blocks);
+  superblock_.Set(superblock::kFreeInodes, free_inodes);
+
+  const BlockRef block = GetBlock(ext::Superblock::kPosition / block_size());
+  PrepareBlockWrite(block);
+  std::ranges::copy(superblock_.bytes,
+                    block.bytes().begin() + ext::Superblock::kPosition % block_size());
+  block.MarkDirty();
+  superblock_changed_ = false;
+}
+
+}  // namespace extfs

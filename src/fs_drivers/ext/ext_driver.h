@@ -1,0 +1,116 @@
+// Reads and writes ext2, ext3 and ext4 volumes.
+//
+// A volume that needs recovery reads as if its journal had been replayed, which happens with the
+// first change. Changes go past the journal. A volume with features that a writer would have to
+// know is read-only, as is one that shows only some of its objects.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs_drivers/driver_objects.h"
+#include "fs_drivers/ext/inode_cache.h"
+#include "fs_drivers/ext/object_allocator.h"
+#include "fs_drivers/ext/system_blocks.h"
+#include "fs_formats/ext/geometry.h"
+#include "fs_formats/ext/superblock.h"
+#include "fs_processors/ext/group_descriptors.h"
+
+namespace extfs {
+
+class ExtfsFile;
+
+class ExtfsDriver final : public FileSystemDriverPosix {
+ public:
+  static constexpr uint32_t kRoot = 1;  // index of its inode
+
+  explicit ExtfsDriver(const DriverVolume& volume);
+  ~ExtfsDriver() override { Close(); }
+
+  i_dir::space GetSpaceInfo() override;
+  std::u16string GetVolumeLabel() override;
+  std::string_view GetName() const override;
+  uint64_t GetRootId() override { return kRoot + 1; }
+  bool CanBackup() const override { return true; }
+  void Flush() override;
+
+  // --- For its objects; blocks are those of the file system ---
+
+  const ext::Superblock& superblock() const { return superblock_; }
+  const ext::Geometry& geometry() const { return geometry_; }
+  uint32_t block_size() const { return geometry_.block_size; }
+  uint32_t BlockSectors() const { return geometry_.block_size / SectorSize(); }
+  const SystemBlocks& system_blocks() const { return *system_blocks_; }
+
+  BlockRef GetBlock(uint64_t block, Fill fill = Fill::kRead);
+  // Drops what a cached block has not written yet.
+  void ForgetBlock(uint64_t block) { DropBlock(block * BlockSectors()); }
+  // Makes a cached block of zeros, to be filled and written.
+  BlockRef MakeBlock(uint64_t block);
+  void ReadBlocks(void* buffer, uint64_t first, uint64_t count);
+  void WriteBlocks(const void* buffer, uint64_t first, uint64_t count);
+  void ZeroBlocks(uint64_t first, uint64_t count);
+
+  resizer::GroupDescriptors& descriptors() { return descriptors_; }
+  // The same, for a change in one group.
+  resizer::GroupDescriptors& ChangeDescriptor(uint32_t group);
+
+  // Throws "read-only".
+  void RequireWritable() const;
+  // Both throw it, too.
+  ExtfsBlockAllocator& block_allocator();
+  ExtfsInodeAllocator& inode_allocator();
+
+  ExtfsInodeCache& inodes() { return inodes_; }
+  bool IsFilteredOut(uint32_t inode) const;
+
+  // The one object of a regular file.
+  std::shared_ptr<ExtfsFile> OpenFile(const InodeRef& inode);
+
+  bool IsExt4() const { return kind_ == Kind::kExt4; }
+  // Turns on a feature that a file asks for. False where the volume's kind does not have it.
+  bool EnableFeature(ext::Feature feature);
+  uint32_t GetMaxLinkCount() const { return IsExt4() ? 65000 : 32000; }
+  uint16_t GetNewInodeExtraSize() const;
+
+ private:
+  enum class Kind { kExt2, kExt3, kExt4 };
+
+  std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
+  void Commit() override;
+
+  void LoadSuperblock(const DriverVolume& volume);
+  void ReadSuperblock();
+  void RecoverJournal(const DriverVolume& volume);
+  void CheckFeatures();
+  void CheckFigures() const;
+  void LoadGroupDescriptors();
+
+  void RequireInside(uint64_t first, uint64_t count) const;
+  void StoreDescriptors();
+  void StoreSuperblock();
+
+  std::vector<uint8_t> filter_;
+  uint64_t filter_bits_ = 0;  // 0: everything is seen
+  bool read_only_ = false;
+  Kind kind_ = Kind::kExt2;
+
+  ext::Superblock superblock_;
+  bool superblock_changed_ = false;
+  ext::Geometry geometry_;
+  resizer::GroupDescriptors descriptors_;
+  std::set<uint32_t> changed_groups_;
+  std::optional<SystemBlocks> system_blocks_;
+
+  std::optional<ExtfsBlockAllocator> block_allocator_;
+  std::optional<ExtfsInodeAllocator> inode_allocator_;
+  ExtfsInodeCache inodes_{*this};
+  std::map<uint32_t, std::weak_ptr<ExtfsFile>> open_files_;  // by inode
+};
+
+}  // namespace extfs

@@ -1,0 +1,151 @@
+#include "fs_drivers/ext/ext_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "fs_drivers/ext/backup_object.h"
+#include "fs_drivers/ext/ext_driver.h"
+#include "fs_drivers/ext/failure.h"
+
+namespace extfs {
+
+ExtfsFile::ExtfsFile(ExtfsDriver& driver, InodeRef inode)
+    : driver_(driver), inode_(std::move(inode)) {
+  RequireSound(inode_->GetType() == ext::inode::kRegularFile, Here());
+}
+
+FileSystemDriver::FileObject::Extent ExtfsFile::GetExtent(uint64_t offset) {
+  if (offset >= GetSize() || offset % driver_.SectorSize() != 0) {
+    Fail(Here(), file_errors::kEndOfFile);
+  }
+  const uint64_t sectors = driver_.BlockSectors();
+  const uint64_t within = offset % driver_.block_size() / driver_.SectorSize();
+  const BlockRun run = inode_->MapBlock(offset / driver_.block_size());
+  return {run.HasData() ? run.physical * sectors + within : Extent::kHole,
+          run.count * sectors - within};
+}
+
+uint64_t ExtfsFile::Read(void* buffer, uint64_t offset, uint64_t size) {
+  const uint64_t end = GetSize();
+  if (offset >= end) return 0;
+  size = std::min(size, end - offset);
+  const uint64_t block_size = driver_.block_size();
+  auto* to = static_cast<uint8_t*>(buffer);
+  for (uint64_t left = size; left > 0;) {
+    const uint64_t within = offset % block_size;
+    const BlockRun run = inode_->MapBlock(offset / block_size);
+    uint64_t piece = std::min(left, run.count * block_size - within);
+    if (!run.HasData()) {
+      std::memset(to, 0, piece);
+    } else if (within != 0 || piece < block_size) {
+      piece = std::min(piece, block_size - within);
+      std::memcpy(to, &driver_.GetBlock(run.physical).bytes()[within], piece);
+    } else {
+      piece -= piece % block_size;
+      driver_.ReadBlocks(to, run.physical, piece / block_size);
+    }
+    to += piece;
+    offset += piece;
+    left -= piece;
+  }
+  return size;
+}
+
+uint64_t ExtfsFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
+  if (size == 0) return 0;
+  const uint64_t largest = inode_->location().GetMaxBlocks() * driver_.block_size();
+  if (offset > largest || size > largest - offset) Fail(Here(), file_errors::kSeekFailed);
+  inode_->ClearBehindEnd(offset);
+  const auto* from = static_cast<const uint8_t*>(buffer);
+  uint64_t done = 0;
+  while (done < size) {
+    uint64_t piece = 0;
+    try {
+      piece = WritePiece(from + done, offset + done, size - done);
+    } catch (const Common::Error& error) {
+      if (error.Code() != file_errors::kDiskFull.code) throw;
+      break;
+    }
+    done += piece;
+    written_ = true;
+    if (offset + done > GetSize()) inode_->SetSize(offset + done);
+  }
+  return done;
+}
+
+uint64_t ExtfsFile::WritePiece(const uint8_t* from, uint64_t offset, uint64_t size) {
+  const uint64_t block_size = driver_.block_size();
+  const uint64_t within = offset % block_size;
+  const BlockRun run = inode_->MapBlock(offset / block_size);
+  if (!run.HasData()) return WriteNewBlocks(from, offset, size, run);
+
+  // A damaged volume may say that a file has what the file system needs itself.
+  const uint64_t blocks = std::min(run.count, std::max<uint64_t>(1, (within + size) / block_size));
+  RequireSound(!driver_.system_blocks().Overlap(run.physical, blocks), Here());
+  if (within == 0 && size >= block_size) {
+    driver_.WriteBlocks(from, run.physical, blocks);
+    return blocks * block_size;
+  }
+  const uint64_t piece = std::min(size, block_size - within);
+  const BlockRef block = driver_.GetBlock(run.physical);
+  driver_.PrepareBlockWrite(block);
+  std::memcpy(&block.bytes()[within], from, piece);
+  block.MarkDirty();
+  return piece;
+}
+
+// They become the file's only when they hold its data: nobody shall see what was there before.
+uint64_t ExtfsFile::WriteNewBlocks(const uint8_t* from, uint64_t offset, uint64_t size,
+                                   const BlockRun& run) {
+  const uint64_t block_size = driver_.block_size();
+  const uint64_t within = offset % block_size;
+  const bool is_part = within != 0 || size < block_size;
+  uint64_t count = is_part ? 1 : std::min(run.count, size / block_size);
+  uint64_t first = run.physical;
+  std::optional<BlockHolder> added;
+  if (!run.unwritten) {
+    added.emplace(driver_, count);
+    first = added->first();
+    count = added->count();
+  }
+  uint64_t piece = count * block_size;
+  if (is_part) {
+    piece = std::min(size, block_size - within);
+    std::memcpy(&driver_.MakeBlock(first).bytes()[within], from, piece);
+  } else {
+    driver_.WriteBlocks(from, first, count);
+  }
+  const uint64_t mapped = inode_->location().MapWritten(offset / block_size, first, count);
+  if (added) added->Release(mapped);
+  return std::min(piece, mapped * block_size);
+}
+
+void ExtfsFile::Flush() {
+  if (std::exchange(written_, false)) inode_->Touch({ext::kModified, ext::kAccessed});
+  inode_->WriteBack();
+}
+
+std::vector<AllocatedRange> ExtfsFile::GetAllocationMap(uint64_t offset, uint64_t length) {
+  if (offset >= GetSize()) Fail(Here(), file_errors::kSeekFailed);
+  const uint64_t block_size = driver_.block_size();
+  const uint64_t end = offset + std::min(length, GetSize() - offset);
+  std::vector<AllocatedRange> ranges;
+  while (offset < end) {
+    const BlockRun run = inode_->MapBlock(offset / block_size);
+    const uint64_t count = std::min(end - offset, run.count * block_size - offset % block_size);
+    if (run.HasData()) {
+      const bool goes_on = !ranges.empty() && ranges.back().offset + ranges.back().length == offset;
+      if (!goes_on) ranges.push_back({offset, 0});
+      ranges.back().length += count;
+    }
+    offset += count;
+  }
+  return ranges;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> ExtfsFile::CreateBackupObject(uint32_t flags) {
+  return CreateBackup(inode_, flags, shared_from_this());
+}
+
+}  // namespace extfs

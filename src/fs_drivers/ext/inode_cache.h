@@ -1,0 +1,57 @@
+// The inodes that are in use, and some that were.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#include "file_access/object_kind.h"
+
+namespace extfs {
+
+class ExtfsDriver;
+class ExtfsInode;
+
+// As long as somebody has one, its inode is in use and cannot be deleted.
+using InodeRef = std::shared_ptr<ExtfsInode>;
+
+// What a new inode is to be.
+struct NewInode {
+  static constexpr uint16_t kUsualMode = 0xf000;  // the permissions that its kind usually has
+
+  object_kind kind = object_kind::file;
+  uint32_t parent_flags = 0;  // of which it inherits some
+  uint16_t mode = kUsualMode;
+  uint32_t major = 0;  // of a device
+  uint32_t minor = 0;
+};
+
+class ExtfsInodeCache {
+ public:
+  explicit ExtfsInodeCache(ExtfsDriver& driver) : driver_(driver) {}
+
+  // Throws "open failed" for an inode that nothing links to.
+  InodeRef Get(uint32_t index);
+  // An inode that was just allocated. Nothing links to it yet.
+  InodeRef Create(uint32_t index, const NewInode& wanted);
+  // Whether somebody besides the caller uses the inode.
+  static bool IsShared(const InodeRef& inode);
+  // For an inode that is no more, or will not be. Changes that were not written back are lost.
+  void Forget(uint32_t index) { inodes_.erase(index); }
+
+  void WriteBackAll();
+
+ private:
+  struct Known {
+    InodeRef inode;
+    uint64_t last_use = 0;
+  };
+
+  void MakeRoom();
+
+  ExtfsDriver& driver_;
+  std::map<uint32_t, Known> inodes_;  // by index
+  uint64_t uses_ = 0;
+};
+
+}  // namespace extfs

@@ -1,0 +1,195 @@
+#include "fs_drivers/ext/object_allocator.h"
+
+#include <algorithm>
+
+#include "fs_drivers/ext/ext_driver.h"
+#include "fs_drivers/ext/failure.h"
+#include "fs_formats/bitmap.h"
+
+namespace extfs {
+
+namespace descriptor = ext::descriptor;
+
+// --- What blocks and inodes have in common ------------------------------------------------------
+
+uint64_t ExtfsObjectAllocator::GroupSize(uint32_t group) const {
+  return std::min<uint64_t>(per_group_, end_ - GroupStart(group));
+}
+
+BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::BlockField place,
+                                               uint16_t unused) {
+  resizer::GroupDescriptors& descriptors = driver_.descriptors();
+  const uint64_t block = descriptors.Get(group, place);
+  if (!descriptors.HasFlag(group, unused)) return driver_.GetBlock(block);
+  BlockRef bitmap = driver_.GetBlock(block, CachedVolume::Fill::kNone);
+  driver_.PrepareBlockWrite(bitmap);
+  Initialize(group, bitmap.bytes());
+  bitmap.MarkDirty();
+  driver_.ChangeDescriptor(group).SetFlag(group, unused, false);
+  return bitmap;
+}
+
+void ExtfsObjectAllocator::Change(uint32_t group, uint64_t from, uint64_t to,
+                                  const BlockRef& bitmap, bool used) {
+  uint8_t* const bits = bitmap.bytes().data();
+  driver_.PrepareBlockWrite(bitmap);
+  if (used) {
+    SetBitRange(bits, from, to);
+  } else {
+    ClearBitRange(bits, from, to);
+  }
+  bitmap.MarkDirty();
+  const uint64_t size = GroupSize(group);
+  SetFreeCount(group, static_cast<uint32_t>(size - CountSetBitsInRange(bits, 0, size)));
+}
+
+ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
+  if (full_) Fail(Here(), file_errors::kDiskFull);
+  // The group where the search begins comes once more in the end, for what lies before the cursor.
+  for (uint64_t left = uint64_t{GroupOf(end_ - 1)} + 2; left > 0; --left) {
+    if (cursor_ >= end_) cursor_ = first_;
+    const uint32_t group = GroupOf(cursor_);
+    const uint64_t start = GroupStart(group);
+    const uint64_t size = GroupSize(group);
+    const BlockRef bitmap = LoadGroupBitmap(group);
+    const uint8_t* const bits = bitmap.bytes().data();
+    const uint64_t from = FindNthClearBit(bits, cursor_ - start, size, 0);
+    if (from == kNotFound) {
+      cursor_ = start + size;
+      continue;
+    }
+    const uint64_t limit = std::min(size, from + std::min(most, size));
+    uint64_t to = from + 1;
+    while (to < limit && !TestBit(bits, to)) ++to;
+    Change(group, from, to, bitmap, true);
+    cursor_ = start + to;
+    return {start + from, to - from};
+  }
+  full_ = true;
+  Fail(Here(), file_errors::kDiskFull);
+}
+
+void ExtfsObjectAllocator::Return(ObjectRun objects) {
+  RequireSound(
+      objects.first >= first_ && objects.first < end_ && objects.count <= end_ - objects.first,
+      Here());
+  while (objects.count > 0) {
+    const uint32_t group = GroupOf(objects.first);
+    const uint64_t from = objects.first - GroupStart(group);
+    const uint64_t to = std::min(GroupSize(group), from + objects.count);
+    const BlockRef bitmap = LoadGroupBitmap(group);
+    RequireSound(CountSetBitsInRange(bitmap.bytes().data(), from, to) == to - from, Here());
+    Change(group, from, to, bitmap, false);
+    full_ = false;
+    objects.first += to - from;
+    objects.count -= to - from;
+  }
+}
+
+// --- Blocks -------------------------------------------------------------------------------------
+
+ExtfsBlockAllocator::ExtfsBlockAllocator(ExtfsDriver& driver)
+    : ExtfsObjectAllocator(driver, driver.geometry().first_data_block,
+                           driver.geometry().block_count, driver.geometry().blocks_per_group) {}
+
+ObjectRun ExtfsBlockAllocator::Allocate(uint64_t most) {
+  const ObjectRun blocks = Take(most);
+  RequireSound(!driver_.system_blocks().Overlap(blocks.first, blocks.count), Here());
+  return blocks;
+}
+
+void ExtfsBlockAllocator::Free(ObjectRun blocks) {
+  RequireSound(!driver_.system_blocks().Overlap(blocks.first, blocks.count), Here());
+  Return(blocks);
+  // What was still to be written there must not land in somebody else's block.
+  for (uint64_t i = 0; i < blocks.count; ++i) driver_.ForgetBlock(blocks.first + i);
+}
+
+BlockRef ExtfsBlockAllocator::LoadGroupBitmap(uint32_t group) {
+  return ExtfsObjectAllocator::LoadGroupBitmap(group, descriptor::kBlockBitmap,
+                                               descriptor::kBlockBitmapUnused);
+}
+
+// The blocks that the group itself takes, and those behind its end, are in use.
+void ExtfsBlockAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) {
+  const ext::Geometry& geometry = driver_.geometry();
+  const uint64_t size = geometry.GroupSize(group);
+  uint64_t head = geometry.Head(group).BlockCount();
+  if (geometry.HasSuperblockCopy(group)) {
+    head += driver_.superblock().Get(ext::superblock::kReservedDescriptorBlocks);
+  }
+  std::ranges::fill(bitmap, 0xff);
+  ClearBitRange(bitmap.data(), head, size);
+  driver_.system_blocks().MarkIn(geometry.GroupStart(group), size, bitmap.data());
+}
+
+void ExtfsBlockAllocator::SetFreeCount(uint32_t group, uint32_t count) {
+  driver_.ChangeDescriptor(group).Set(group, descriptor::kFreeBlocks, count);
+}
+
+// --- Inodes -------------------------------------------------------------------------------------
+
+ExtfsInodeAllocator::ExtfsInodeAllocator(ExtfsDriver& driver)
+    : ExtfsObjectAllocator(driver, 0, driver.geometry().InodeCount(),
+                           driver.geometry().inodes_per_group) {}
+
+uint32_t ExtfsInodeAllocator::Allocate(object_kind kind) {
+  const auto index = static_cast<uint32_t>(Take(1).first);
+  const uint32_t group = GroupOf(index);
+  const uint32_t per_group = driver_.geometry().inodes_per_group;
+  resizer::GroupDescriptors& descriptors = driver_.ChangeDescriptor(group);
+  if (kind == object_kind::folder) {
+    const uint32_t directories = descriptors.Get(group, descriptor::kUsedDirectories);
+    descriptors.Set(group, descriptor::kUsedDirectories, std::min(directories + 1, per_group));
+  }
+  const uint32_t behind = per_group - index % per_group - 1;
+  if (descriptors.Get(group, descriptor::kUnusedInodes) > behind) {
+    descriptors.Set(group, descriptor::kUnusedInodes, behind);
+  }
+  return index;
+}
+
+void ExtfsInodeAllocator::Free(uint32_t index, object_kind kind) {
+  Return({index, 1});
+  if (kind != object_kind::folder) return;
+  const uint32_t group = GroupOf(index);
+  resizer::GroupDescriptors& descriptors = driver_.ChangeDescriptor(group);
+  const uint32_t directories = descriptors.Get(group, descriptor::kUsedDirectories);
+  if (directories > 0) descriptors.Set(group, descriptor::kUsedDirectories, directories - 1);
+}
+
+BlockRef ExtfsInodeAllocator::LoadGroupBitmap(uint32_t group) {
+  return ExtfsObjectAllocator::LoadGroupBitmap(group, descriptor::kInodeBitmap,
+                                               descriptor::kInodeBitmapUnused);
+}
+
+void ExtfsInodeAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) {
+  const uint32_t per_group = driver_.geometry().inodes_per_group;
+  std::ranges::fill(bitmap, 0xff);
+  ClearBitRange(bitmap.data(), 0, per_group);
+  driver_.ChangeDescriptor(group).Set(group, descriptor::kUnusedInodes, per_group);
+}
+
+void ExtfsInodeAllocator::SetFreeCount(uint32_t group, uint32_t count) {
+  driver_.ChangeDescriptor(group).Set(group, descriptor::kFreeInodes, count);
+}
+
+// --- Held blocks --------------------------------------------------------------------------------
+
+BlockHolder::BlockHolder(ExtfsDriver& driver, uint64_t most)
+    : driver_(driver), blocks_(driver.block_allocator().Allocate(most)) {}
+
+BlockHolder::~BlockHolder() {
+  if (blocks_.count == 0) return;
+  try {
+    driver_.block_allocator().Free(blocks_);
+  } catch (...) {  // they stay allocated, and nobody's
+  }
+}
+
+void BlockHolder::Release(uint64_t count) {
+  blocks_.first += count;
+  blocks_.count -= count;
+}
+
+}  // namespace extfs

@@ -1,0 +1,34 @@
+// The blocks that a file system works with itself: its superblock, the descriptors and bitmaps of
+// its groups, the inode tables. No file has them, whatever a damaged volume says.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fs_formats/ext/geometry.h"
+#include "fs_processors/ext/group_descriptors.h"
+
+namespace extfs {
+
+class SystemBlocks {
+ public:
+  // Throws "file corrupted" when two of them overlap, or one lies outside the file system.
+  SystemBlocks(const ext::Geometry& geometry, const resizer::GroupDescriptors& descriptors);
+
+  bool Overlap(uint64_t first, uint64_t count) const;
+
+  // Sets the bits of those in a group, in a bitmap of its blocks.
+  void MarkIn(uint64_t group_start, uint64_t group_size, uint8_t* bits) const;
+
+ private:
+  struct Run {
+    uint64_t first;
+    uint64_t end;
+  };
+
+  std::vector<Run>::const_iterator FirstBehind(uint64_t block) const;
+
+  std::vector<Run> runs_;  // in their order
+};
+
+}  // namespace extfs
