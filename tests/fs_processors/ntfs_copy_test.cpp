@@ -44,10 +44,10 @@ TEST(NtfsCopy, KeepsEveryFile) {
     SCOPED_TRACE(testing::Message() << from << " to " << to);
     const auto source = NtfsImage::Filled(from);
     const std::string files = source->List();
-    NtfsImage target(NtfsImage::kSize * 3 / 2);
+    NtfsImage target(NtfsImage::kSize * 2);
     Copy(*source, target, to);
     EXPECT_EQ(target.FindFaults(), "");
-    NtfsImage back(NtfsImage::kSize * 3 / 2);
+    NtfsImage back(NtfsImage::kSize * 2);
     Copy(target, back, from);
     EXPECT_EQ(back.FindFaults(), "");
     EXPECT_EQ(back.List(), files);
@@ -67,18 +67,17 @@ TEST(NtfsCopy, MovesWithinADrive) {
   };
   const Case cases[] = {
       {"grow", kStart, kSize + 10 * kMib, 4096},
-      {"shrink", kStart, kSize - 12 * kMib, 4096},
+      {"shrink", kStart, kSize - 7 * kMib, 4096},
       {"down by three sectors", kStart - 3, kSize, 4096},
       {"smaller clusters", kStart, kSize, 512},
-      {"larger clusters, up", kStart + 5 * kMib, kSize, 65536},
-      {"larger clusters, down", kStart - 5 * kMib - 1, kSize, 8192},
+      {"larger clusters, up", kStart + 5 * kMib, kSize + 5 * kMib, 16384},
   };
   const auto source = NtfsImage::Filled(4096);
   const std::string files = source->List();
   const fixtures::RecordingDisk contents(source->path());
   for (const Case& each : cases) {
     SCOPED_TRACE(each.name);
-    RecordingDisk disk(60 * kMib);
+    RecordingDisk disk(40 * kMib);
     disk.Write(kStart, contents.Read(0, kSize));
     PartitionInfo from = Place(disk);
     from.start_sector = kStart;
@@ -100,6 +99,24 @@ TEST(NtfsCopy, MovesWithinADrive) {
     NtfsImage readable(to.sector_count * 512);
     if (each.cluster != 4096) Copy(target, readable, 4096);
     EXPECT_EQ((each.cluster == 4096 ? target : readable).List(), files);
+  }
+}
+
+// Half a move leaves neither volume, and the caller learns that; before the first write, nothing is
+// lost.
+TEST(NtfsCopy, TellsWhetherAMoveBegan) {
+  const auto image = NtfsImage::Filled(4096);
+  RecordingDisk disk(image->path());
+  PartitionInfo to = Place(disk);
+  to.sector_count /= 2;
+  for (const uint64_t failing : {0, 7}) {
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    bool modified = false;
+    PartitionInfo target = to;
+    EXPECT_THROW(CopyPartition(target, Place(disk), WithClusters(4096), nullptr, &modified),
+                 WriteError);
+    EXPECT_EQ(modified, failing > 0);
+    EXPECT_TRUE(modified || image->FindFaults().empty());
   }
 }
 

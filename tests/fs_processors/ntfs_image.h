@@ -15,7 +15,7 @@ class NtfsImage {
  public:
   explicit NtfsImage(uint64_t size) : image_(size) {}
 
-  static constexpr uint64_t kSize = 24 << 20;
+  static constexpr uint64_t kSize = 20 << 20;
 
   // `names` files lie in one folder. Made once for each choice, then copied.
   static std::unique_ptr<NtfsImage> Filled(uint32_t cluster_size, uint32_t names = 200) {

@@ -3,17 +3,16 @@
 #include <cstring>
 
 #include "kernel/bytes.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
 namespace {
 
-constexpr size_t RoundUp(size_t size) { return (size + 7) / 8 * 8; }
-
 std::vector<uint8_t> MakeAttribute(AttributeType type, std::u16string_view name, size_t header,
                                    size_t contents) {
-  const size_t contents_offset = RoundUp(header + 2 * name.size());
-  std::vector<uint8_t> record(RoundUp(contents_offset + contents));
+  const size_t contents_offset = RoundUp(header + 2 * name.size(), 8);
+  std::vector<uint8_t> record(RoundUp(contents_offset + contents, 8));
   attribute::kType.Set(record.data(), static_cast<uint32_t>(type));
   attribute::kLength.Set(record.data(), record.size());
   attribute::kNameLength.Set(record.data(), name.size());
@@ -72,10 +71,21 @@ bool IsSoundAttribute(std::span<const uint8_t> bytes) {
   return name_size == 0 || (name >= header && name + name_size <= contents);
 }
 
+uint32_t CompressionUnit(const Attribute& attribute, uint32_t cluster_bytes) {
+  constexpr uint64_t kSmallest = 8 << 10;
+  constexpr uint64_t kLargest = 64 << 10;
+  const uint16_t method = attribute.flags() & attribute::kCompressionMask;
+  if (method == 0) return 1;
+  const uint8_t exponent = attribute::kCompressionUnit.Get(attribute.bytes());
+  if (method != attribute::kLznt1 || exponent == 0 || exponent > 7) return 0;
+  const uint64_t bytes = uint64_t{cluster_bytes} << exponent;
+  return bytes >= kSmallest && bytes <= kLargest ? 1u << exponent : 0;
+}
+
 std::vector<uint8_t> MakeResidentAttribute(AttributeType type, std::u16string_view name,
                                            std::span<const uint8_t> value) {
   std::vector<uint8_t> record = MakeAttribute(type, name, attribute::kResidentHeader, value.size());
-  const size_t offset = RoundUp(attribute::kResidentHeader + 2 * name.size());
+  const size_t offset = RoundUp(attribute::kResidentHeader + 2 * name.size(), 8);
   attribute::kValueLength.Set(record.data(), value.size());
   attribute::kValueOffset.Set(record.data(), offset);
   if (!value.empty()) std::memcpy(record.data() + offset, value.data(), value.size());
@@ -90,7 +100,7 @@ std::vector<uint8_t> MakeNonResidentAttribute(AttributeType type, std::u16string
   const size_t header = has_sizes && (flags & kHasHoles) ? kHolesHeader : kNonResidentHeader;
   const std::vector<uint8_t> pairs = runs.Encode();
   std::vector<uint8_t> record = MakeAttribute(type, name, header, pairs.size());
-  const size_t offset = RoundUp(header + 2 * name.size());
+  const size_t offset = RoundUp(header + 2 * name.size(), 8);
   kNonResident.Set(record.data(), 1);
   kFlags.Set(record.data(), flags);
   kFirstVcn.Set(record.data(), runs.first_vcn());

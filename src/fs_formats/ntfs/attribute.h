@@ -113,6 +113,10 @@ class Attribute {
 // Whether `bytes`, of at least 24, begin with an attribute whose parts all lie within it.
 bool IsSoundAttribute(std::span<const uint8_t> bytes);
 
+// Clusters that are compressed together, of the piece of an attribute at cluster 0; 1 when it is
+// not compressed, 0 for a compression that is not known here.
+uint32_t CompressionUnit(const Attribute& attribute, uint32_t cluster_bytes);
+
 // The records of new attributes. Their lengths are multiples of 8; the id is 0.
 std::vector<uint8_t> MakeResidentAttribute(AttributeType type, std::u16string_view name,
                                            std::span<const uint8_t> value);

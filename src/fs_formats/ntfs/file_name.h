@@ -33,7 +33,7 @@ inline constexpr uint32_t kHidden = 0x2;
 inline constexpr uint32_t kSystem = 0x4;
 inline constexpr uint32_t kSparse = 0x200;  // its main data is
 inline constexpr uint32_t kReparsePoint = 0x400;
-inline constexpr uint32_t kCompressed = 0x800;  // its main data is, or that of new files in it
+inline constexpr uint32_t kCompressed = 0x800;      // its main data is, or that of new files in it
 inline constexpr uint32_t kDirectory = 0x10000000;  // has an index of names
 
 // kNamespace. A file whose name is not one of DOS has a second, short name.

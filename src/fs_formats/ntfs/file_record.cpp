@@ -5,6 +5,7 @@
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "kernel/bytes.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -13,8 +14,6 @@ using namespace file_record;
 namespace {
 
 constexpr uint32_t kEndSize = 8;  // the end mark and what is counted behind it
-
-constexpr uint32_t RoundUp(uint32_t size) { return (size + 7) / 8 * 8; }
 
 }  // namespace
 
@@ -40,10 +39,10 @@ void FileRecord::MoveTail(uint32_t from, int64_t distance) const {
 }
 
 bool FileRecord::Resize(Attribute attribute, uint32_t length) const {
-  const int64_t distance = int64_t{RoundUp(length)} - attribute.length();
+  const auto distance = static_cast<int64_t>(RoundUp(length, 8)) - attribute.length();
   if (distance > int64_t{free_bytes()}) return false;
   MoveTail(attribute.bytes() + attribute.length() - bytes_.data(), distance);
-  attribute::kLength.Set(attribute.bytes(), RoundUp(length));
+  attribute::kLength.Set(attribute.bytes(), RoundUp(length, 8));
   return true;
 }
 
@@ -97,7 +96,7 @@ FileRecord FileRecord::Format(std::span<uint8_t> bytes, uint64_t number, uint16_
   const uint32_t array = like ? update_sequence::kOffset.Get(like->bytes().data())
                               : update_sequence::kFirstInFileRecord;
   const uint16_t strides = bytes.size() / update_sequence::kStride;
-  const uint32_t first = RoundUp(array + 2 * (strides + 1));
+  const uint32_t first = RoundUp(array + 2 * (strides + 1), 8);
   kMagicField.Set(record, kMagic);
   update_sequence::kOffset.Set(record, array);
   update_sequence::kCount.Set(record, strides + 1);

@@ -5,6 +5,7 @@
 
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -15,10 +16,6 @@ namespace {
 
 constexpr uint64_t kLargestList = uint64_t{1} << 31;
 constexpr uint64_t kWriteBytes = 16 << 20;  // of a bitmap at once
-
-uint64_t DivideUp(uint64_t value, uint64_t divisor) {
-  return value / divisor + (value % divisor != 0);
-}
 
 }  // namespace
 

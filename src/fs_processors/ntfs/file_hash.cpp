@@ -7,7 +7,7 @@
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "fs_processors/errors.h"
-#include "fs_processors/ntfs/ntfs_analysis.h"
+#include "fs_processors/ntfs/page_files.h"
 
 namespace resizer {
 

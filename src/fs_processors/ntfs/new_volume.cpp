@@ -12,6 +12,7 @@
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "fs_processors/errors.h"
+#include "fs_processors/ntfs/new_volume_data.h"
 #include "kernel/aligned_buffer.h"
 
 namespace resizer {
@@ -30,111 +31,12 @@ using Bytes = std::vector<uint8_t>;
 namespace {
 
 constexpr uint64_t kBatchBytes = 4 << 20;
-constexpr uint64_t kNamedRecords = 11;  // those behind them are in use, but hold no file yet
 constexpr uint64_t kLongestLabel = 32;
 
 constexpr std::u16string_view kNames[kNamedRecords] = {
     u"$MFT",    u"$MFTMirr", u"$LogFile", u"$Volume", u"$AttrDef", u".",
     u"$Bitmap", u"$Boot",    u"$BadClus", u"$Quota",  u"$UpCase"};
 constexpr uint64_t kSortedByName[kNamedRecords] = {4, 8, 6, 7, 2, 0, 1, 9, 10, 3, 5};
-
-struct TypeDefinition {
-  std::u16string_view name;
-  uint32_t type;
-  uint32_t flags;
-  uint64_t smallest;
-  uint64_t largest;
-};
-constexpr uint64_t kAnySize = ~uint64_t{0};
-constexpr TypeDefinition kTypeDefinitions[] = {
-    {u"$STANDARD_INFORMATION", 0x10, 0x40, 48, 48},
-    {u"$ATTRIBUTE_LIST", 0x20, 0x80, 0, kAnySize},
-    {u"$FILE_NAME", 0x30, 0x42, 68, 578},
-    {u"$VOLUME_VERSION", 0x40, 0x40, 8, 8},
-    {u"$SECURITY_DESCRIPTOR", 0x50, 0x80, 0, kAnySize},
-    {u"$VOLUME_NAME", 0x60, 0x40, 2, 256},
-    {u"$VOLUME_INFORMATION", 0x70, 0x40, 12, 12},
-    {u"$DATA", 0x80, 0x00, 0, kAnySize},
-    {u"$INDEX_ROOT", 0x90, 0x40, 0, kAnySize},
-    {u"$INDEX_ALLOCATION", 0xa0, 0x80, 0, kAnySize},
-    {u"$BITMAP", 0xb0, 0x80, 0, kAnySize},
-    {u"$SYMBOLIC_LINK", 0xc0, 0x80, 0, kAnySize},
-    {u"$EA_INFORMATION", 0xd0, 0x40, 8, 8},
-    {u"$EA", 0xe0, 0x00, 0, 65536},
-};
-
-// Who may do what with a file: an owner, a group and a list of identifiers with their rights.
-using Identifier = std::vector<uint32_t>;  // its authority's number, then its parts
-const Identifier kSystem{5, 18};
-const Identifier kAdministrators{5, 32, 544};
-const Identifier kEveryone{1, 0};
-
-void Append(Bytes& bytes, std::span<const uint8_t> more) {
-  const size_t size = bytes.size();
-  bytes.resize(size + more.size());
-  std::ranges::copy(more, bytes.begin() + size);
-}
-template <typename T>
-void AppendNumber(Bytes& bytes, T number) {
-  uint8_t field[sizeof(T)];
-  StoreLe(field, number);
-  Append(bytes, field);
-}
-
-void AppendIdentifier(Bytes& bytes, const Identifier& identifier) {
-  const uint8_t header[] = {1, static_cast<uint8_t>(identifier.size() - 1), 0, 0, 0, 0,
-                            0, static_cast<uint8_t>(identifier[0])};
-  Append(bytes, header);
-  for (size_t i = 1; i < identifier.size(); ++i) AppendNumber(bytes, identifier[i]);
-}
-
-Bytes MakeSecurityDescriptor(std::initializer_list<Identifier> allowed, uint32_t rights,
-                             uint8_t inheritance) {
-  constexpr uint16_t kSelfRelativeWithList = 0x8004;
-  constexpr uint32_t kHeader = 20;
-  Bytes list;
-  for (const Identifier& identifier : allowed) {
-    Bytes entry = {0, inheritance, 0, 0};
-    AppendNumber(entry, rights);
-    AppendIdentifier(entry, identifier);
-    StoreLe<uint16_t>(&entry[2], entry.size());
-    Append(list, entry);
-  }
-  Bytes owner;
-  AppendIdentifier(owner, kAdministrators);
-  const uint32_t list_size = 8 + list.size();
-  Bytes descriptor;
-  AppendNumber<uint16_t>(descriptor, 1);
-  AppendNumber(descriptor, kSelfRelativeWithList);
-  AppendNumber<uint32_t>(descriptor, kHeader + list_size);                 // owner
-  AppendNumber<uint32_t>(descriptor, kHeader + list_size + owner.size());  // group
-  AppendNumber<uint32_t>(descriptor, 0);
-  AppendNumber(descriptor, kHeader);
-  AppendNumber<uint16_t>(descriptor, 2);
-  AppendNumber<uint16_t>(descriptor, list_size);
-  AppendNumber<uint32_t>(descriptor, allowed.size());
-  Append(descriptor, list);
-  Append(descriptor, owner);
-  Append(descriptor, owner);
-  return descriptor;
-}
-
-Bytes SecurityOf(uint64_t record) {
-  constexpr uint32_t kRead = 0x120089;
-  constexpr uint32_t kReadAndWrite = 0x12019f;
-  constexpr uint32_t kEverything = 0x1f01ff;
-  constexpr uint8_t kInherited = 3;  // by files and folders
-  switch (record) {
-    case system_record::kRoot:
-      return MakeSecurityDescriptor({kEveryone}, kEverything, kInherited);
-    case system_record::kVolume:
-    case system_record::kSecure:
-      return MakeSecurityDescriptor({kSystem, kAdministrators}, kReadAndWrite, 0);
-    default:
-      return MakeSecurityDescriptor({kSystem, kAdministrators},
-                                    record < kNamedRecords ? kRead : kReadAndWrite, 0);
-  }
-}
 
 class VolumeWriter {
  public:
@@ -164,7 +66,6 @@ class VolumeWriter {
   };
   Data DataOf(uint64_t record) const;
   Bytes MakeFileName(uint64_t record) const;
-  Bytes MakeAttributeDefinitions() const;
   Bytes MakeRootIndex() const;
   void FillRecord(const ntfs::FileRecord& record, uint64_t number) const;
   void AddData(const ntfs::FileRecord& record, AttributeType type, std::u16string_view name,
@@ -299,8 +200,8 @@ void VolumeWriter::FillRecord(const ntfs::FileRecord& record, uint64_t number) c
     attribute::kIndexed.Set(name.data(), 1);
     Insert(record, name);
   }
-  Insert(record,
-         ntfs::MakeResidentAttribute(AttributeType::kSecurityDescriptor, {}, SecurityOf(number)));
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kSecurityDescriptor, {},
+                                             MakeSecurityDescriptor(number)));
   if (number == system_record::kVolume) {
     const std::u16string label = traits_.label.substr(0, kLongestLabel);
     Insert(record, ntfs::MakeResidentAttribute(
@@ -350,21 +251,6 @@ void VolumeWriter::WriteRecords() {
       WriteRange(layout_.mirror, {buffer.data(), NewVolumeLayout::kMirrorRecords * record_bytes});
     }
   }
-}
-
-Bytes VolumeWriter::MakeAttributeDefinitions() const {
-  namespace definition = ntfs::attribute_definition;
-  Bytes table(std::size(kTypeDefinitions) * definition::kSize);
-  uint8_t* entry = table.data();
-  for (const TypeDefinition& each : kTypeDefinitions) {
-    std::memcpy(entry, each.name.data(), 2 * each.name.size());
-    definition::kType.Set(entry, each.type);
-    definition::kFlags.Set(entry, each.flags);
-    definition::kSmallestSize.Set(entry, each.smallest);
-    definition::kLargestSize.Set(entry, each.largest);
-    entry += definition::kSize;
-  }
-  return table;
 }
 
 Bytes VolumeWriter::MakeRootIndex() const {
@@ -432,28 +318,6 @@ void VolumeWriter::WriteRange(const ClusterRange& range, std::span<const uint8_t
 }
 
 }  // namespace
-
-std::vector<uint8_t> MakeBootSector(const ntfs::BootSector& boot) {
-  namespace boot_sector = ntfs::boot_sector;
-  constexpr uint8_t kJump[] = {0xeb, 0x52, 0x90};
-  // Prints the text behind it, then halts.
-  constexpr uint32_t kCodeOffset = 0x54;
-  constexpr uint8_t kCode[] = {0xfc, 0x31, 0xc0, 0x8e, 0xd8, 0xbe, 0x6d, 0x7c, 0xac,
-                               0x08, 0xc0, 0x74, 0x09, 0xb4, 0x0e, 0xbb, 0x07, 0x00,
-                               0xcd, 0x10, 0xeb, 0xf2, 0xf4, 0xeb, 0xfd};
-  constexpr char kText[] = "This volume is not bootable.\r\n";
-  static_assert(0x7c00 + kCodeOffset + sizeof(kCode) == 0x7c6d);
-  Bytes sector(boot.sector_size);
-  std::ranges::copy(kJump, sector.begin());
-  std::memcpy(&sector[boot_sector::kSystemName], boot_sector::kSystemNameValue, 8);
-  std::ranges::copy(kCode, sector.begin() + kCodeOffset);
-  std::ranges::copy(kText, sector.begin() + kCodeOffset + sizeof(kCode));
-  boot_sector::kMedia.Set(sector.data(), boot_sector::kFixedDisk);
-  boot_sector::kDriveNumber.Set(sector.data(), boot_sector::kFirstFixedDisk);
-  boot_sector::kSignature.Set(sector.data(), 0xaa55);
-  ntfs::StoreBootSector(boot, sector);
-  return sector;
-}
 
 void WriteNewVolume(FSProcessor& partition, const NewVolumeShape& shape,
                     const NewVolumeTraits& traits) {

@@ -6,10 +6,6 @@
 
 namespace resizer {
 
-// The first sector of a volume. What says where the partition lies is for the caller to set. The
-// code in it tells whoever starts from the volume that it cannot.
-std::vector<uint8_t> MakeBootSector(const ntfs::BootSector& boot);
-
 // What a new volume is called and how it is left behind.
 struct NewVolumeTraits {
   std::u16string label;

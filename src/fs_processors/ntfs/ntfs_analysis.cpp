@@ -6,7 +6,7 @@
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_processors/errors.h"
-#include "fs_processors/system_files.h"
+#include "fs_processors/ntfs/page_files.h"
 
 namespace resizer {
 
@@ -222,7 +222,8 @@ void NtfsAnalysis::ScanFile(FileRecordBuffer& record) {
 }
 
 void NtfsAnalysis::ClaimClusters(const ntfs::Attribute& attribute) {
-  if (attribute.first_vcn() == 0 && CompressionUnit(volume_, attribute) == 0) {
+  if (attribute.first_vcn() == 0 &&
+      ntfs::CompressionUnit(attribute, volume_.cluster_bytes()) == 0) {
     figures_.analysis_flags |= PartitionInfo::kUnsupportedCompression;
   }
   ntfs::RunDecoder runs(attribute.mapping_pairs(), attribute.first_vcn(), volume_.cluster_count());
@@ -309,51 +310,6 @@ void NtfsAnalysis::DropPageFiles() {
     if (data && !data->resident() && data->flags() == 0) Release(file, false, AttributeType::kData);
   }
   needed_ = needed;
-}
-
-uint32_t CompressionUnit(const NtfsVolume& volume, const ntfs::Attribute& attribute) {
-  constexpr uint64_t kSmallest = 8 << 10;
-  constexpr uint64_t kLargest = 64 << 10;
-  const uint16_t method = attribute.flags() & ntfs::attribute::kCompressionMask;
-  if (method == 0) return 1;
-  const uint8_t exponent = ntfs::attribute::kCompressionUnit.Get(attribute.bytes());
-  if (method != ntfs::attribute::kLznt1 || exponent == 0 || exponent > 7) return 0;
-  const uint64_t bytes = uint64_t{volume.cluster_bytes()} << exponent;
-  return bytes >= kSmallest && bytes <= kLargest ? 1u << exponent : 0;
-}
-
-namespace {
-
-class PageFileFinder : public IndexVisitor {
- public:
-  PageFileFinder(const NtfsVolume& volume, const FileRecordBuffer& root)
-      : volume_(volume), root_(root) {}
-
-  void Visit(uint64_t, ntfs::IndexEntry entry) override {
-    if (entry.is_last()) return;
-    CheckFolderEntry(volume_, root_, entry);
-    if (IsExcludedSystemFile(ntfs::NameOf(entry.key().data()), true)) {
-      references.push_back(entry.reference());
-    }
-  }
-
-  std::vector<uint64_t> references;
-
- private:
-  const NtfsVolume& volume_;
-  const FileRecordBuffer& root_;
-};
-
-}  // namespace
-
-std::vector<uint64_t> FindPageFiles(NtfsVolume& volume) {
-  FileRecordBuffer root(volume);
-  root.Load(system_record::kRoot);
-  FileAttributes file(volume, root);
-  PageFileFinder finder(volume, root);
-  TraverseIndex(file, ntfs::kFolderIndex, finder);
-  std::ranges::sort(finder.references, {}, ntfs::RecordNumber);
-  return std::move(finder.references);
 }
 
 }  // namespace resizer

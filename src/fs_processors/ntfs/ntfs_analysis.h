@@ -62,11 +62,4 @@ class NtfsAnalysis {
   std::optional<IndexCheck> index_check_;
 };
 
-// Clusters that are compressed together, of the piece of an attribute at cluster 0; 1 when it is
-// not compressed, 0 for a compression that is not known here.
-uint32_t CompressionUnit(const NtfsVolume& volume, const ntfs::Attribute& attribute);
-
-// File references of the paging, swap and hibernation files in the volume's root, sorted by record.
-std::vector<uint64_t> FindPageFiles(NtfsVolume& volume);
-
 }  // namespace resizer

@@ -3,6 +3,7 @@
 
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/new_volume.h"
+#include "fs_processors/ntfs/new_volume_data.h"
 #include "fs_processors/ntfs/ntfs_processor.h"
 #include "fs_processors/ntfs/resize/volume_copy.h"
 

@@ -5,6 +5,7 @@
 
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/file_attributes.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -15,10 +16,6 @@ namespace {
 
 constexpr uint64_t kLongestLabel = 32;  // units that are read
 constexpr uint64_t kLargestBootArea = uint64_t{1} << 31;
-
-uint64_t DivideUp(uint64_t value, uint64_t divisor) {
-  return value / divisor + (value % divisor != 0);
-}
 
 }  // namespace
 

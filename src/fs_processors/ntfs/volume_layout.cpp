@@ -5,6 +5,7 @@
 
 #include "fs_formats/ntfs/boot_sector.h"
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -15,10 +16,6 @@ constexpr uint64_t kSmallestLogFile = 2 << 20;
 constexpr uint64_t kLargestLogFile = 64 << 20;
 constexpr uint64_t kLogFileStep = 16 << 10;
 constexpr uint32_t kLargestFactor = 128;
-
-constexpr uint64_t DivideUp(uint64_t value, uint64_t divisor) {
-  return value / divisor + (value % divisor != 0);
-}
 
 // With clusters of `cluster` sectors. 0, which is no valid factor, when `asked` is none either.
 uint32_t ChooseClusterSize(const PartitionInfo& target, const ResizeParameters& parameters,

@@ -6,19 +6,12 @@
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/resize/whole_attribute.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
 using ntfs::AttributeType;
 namespace system_record = ntfs::system_record;
-
-namespace {
-
-uint64_t DivideUp(uint64_t value, uint64_t divisor) {
-  return value / divisor + (value % divisor != 0);
-}
-
-}  // namespace
 
 bool IsRemade(uint64_t record, const ntfs::Attribute& attribute) {
   const bool is_data = attribute.type() == AttributeType::kData;
@@ -134,7 +127,7 @@ void ClusterDemand::TakeAttribute(const ntfs::Attribute& first, const ntfs::RunL
   for (const ntfs::Run& run : runs.runs()) {
     if (!run.is_hole()) TakeRun(run.vcn, run.lcn, run.length);
   }
-  const uint32_t unit = CompressionUnit(volume_, first);
+  const uint32_t unit = ntfs::CompressionUnit(first, volume_.cluster_bytes());
   if (unit == 0) throw FullCopyingRequired(Here());
   if (unit > 1) FindUnitsToExpand(runs, unit);
 }

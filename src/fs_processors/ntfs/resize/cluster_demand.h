@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "fs_processors/ntfs/ntfs_analysis.h"
+#include "fs_processors/ntfs/ntfs_maps.h"
 #include "fs_processors/ntfs/resize/cluster_map.h"
 
 namespace resizer {

@@ -32,13 +32,13 @@ bool RecordPass::IsLeftOut(const FileRecordBuffer& record) const {
 void RecordPass::Prepare() {
   FileRecordBuffer record(source_);
   RecordReader(source_).ForEach(old_records_, [&](uint64_t number, std::span<uint8_t> image) {
-    if (pending_.records.contains(number)) return;
     record.LoadFrom(number, image);
     if (IsLeftOut(record)) {
       to_convert_.Set(number);
       return;
     }
     NoteIndexes(record);
+    if (pending_.records.contains(number)) return;
     const uint64_t base = record.base_number();
     const Outcome outcome = Convert(record);
     if (outcome == Outcome::kChanged) to_convert_.Set(number);
