@@ -8,6 +8,7 @@
 #include "fs_drivers/fat/fat_driver.h"
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_drivers/refs/refs_driver.h"
 
 namespace {
 
@@ -31,6 +32,7 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 constexpr std::initializer_list<Probe> kProbes = {
     ProbeWith<FATDriver>,
     ProbeWith<ntfs::NTFSDriver>,
+    ProbeWith<ReFSDriver>,
     ProbeWith<extfs::ExtfsDriver>,
     ProbeWith<hfsplus::HFSPlusDriver>,
 };

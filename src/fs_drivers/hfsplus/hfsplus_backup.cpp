@@ -104,6 +104,7 @@ class RecordSequence : public FileSystemDriver::BackupObject {
 Bytes NamedDataHeader(std::string_view name, uint64_t value_size) {
   if (name.size() > kLongestNameBytes) Fail(Here(), file_errors::kBackupFailed);
   Bytes header;
+  header.reserve(sizeof(uint16_t) + sizeof(uint64_t) + name.size() + 1);
   Append(header, static_cast<uint16_t>(name.size()));
   Append(header, value_size);
   header.insert(header.end(), name.begin(), name.end());
