@@ -130,7 +130,7 @@ std::optional<RestartPage> FindRestartPage(Stream& log, uint64_t offset) {
     if (magic == kChecked) return page;
     if (magic != kRestart || !IsSoundHeader(page.bytes.data(), offset)) continue;
 
-    page.bytes.resize(kSystemPageSize.Get(page.bytes.data()));
+    page.bytes = std::vector<uint8_t>(kSystemPageSize.Get(page.bytes.data()));
     if (log.Read(page.bytes.data(), offset, page.bytes.size()) < page.bytes.size()) continue;
     const bool whole = RemoveUpdateSequence(page.bytes, kFirstUpdateSequence);
     if ((whole || EndsInFirstSector(page)) && AreSoundClients(page)) return page;
