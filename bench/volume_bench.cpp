@@ -4,13 +4,13 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <map>
 #include <memory>
 #include <vector>
 
 #include "../tests/fixtures/disk_image.h"
+#include "../tests/fixtures/recording_disk.h"
 #include "fs_drivers/open_driver.h"
-#include "mount/named_volume.h"
-#include "platform/paths.h"
 
 namespace {
 
@@ -43,8 +43,8 @@ const fixtures::DiskImage& ImageOf(const FileSystem& system) {
 void ReadFile(benchmark::State& state) {
   const FileSystem& system = kFileSystems[state.range(0)];
   state.SetLabel(system.name);
-  Kernel::Zar::Dll::Volume volume(platform::PathFromLinux(ImageOf(system).path()));
-  const std::unique_ptr<rio_dir> root = TryMountFileSystem(volume, 0, SectorCount(volume));
+  fixtures::RecordingDisk volume(ImageOf(system).path());
+  const std::unique_ptr<rio_dir> root = TryMountFileSystem(volume, 0, Fdisk::SectorCount(volume));
   const std::unique_ptr<ri_file> file(root ? root->open_file(u"large", true) : nullptr);
   if (!file) return state.SkipWithError("the volume cannot be read");
   std::vector<uint8_t> buffer(kReadSize);

@@ -30,9 +30,9 @@ typedef struct PrepareForMountingParams {
    * has mounted: the absolute path of a block device ("/dev/sdb1") or of an image file. The library
    * reads its file system itself, and changes the volume only when a flag below is 0.
    *
-   * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, "\" and a
-   * leading "C:" mean what they mean on Windows, and letter case does not matter. The mount folder
-   * stays an ordinary folder. libtovrel.so must lie beside the library. */
+   * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and ReFS,
+   * "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter. The mount
+   * folder stays an ordinary folder. libtovrel.so must lie beside the library. */
   const char16_t* volume;
 
   /* A folder that exists. Everything that the call writes goes there, see below. For an archive of

@@ -25,6 +25,14 @@ const FileSystem kFileSystems[] = {
      kCheckFat, kExtractFat},
     {"Fat32", "truncate -s 40M volume && mkfs.fat -F32 -s1 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
+    // The archive's first block stands only in the journal, which nobody has replayed.
+    {"Ext4Unclean",
+     "truncate -s 24M volume && mke2fs -q -t ext4 -b 1024 -O ^metadata_csum -d files volume &&"
+     "block=$(debugfs -R 'bmap /backups/backup.zar 0' volume 2>/dev/null) &&"
+     "dd if=volume of=saved bs=1024 skip=$block count=1 &&"
+     "printf 'jo\\njw -b %s saved\\njc\\n' $block | debugfs -w -f - volume &&"
+     "dd if=/dev/zero of=volume bs=1024 seek=$block count=1 conv=notrunc",
+     "e2fsck -fn volume", "debugfs -R 'rdump / out' volume && rm -r out/lost+found"},
 };
 
 class ArchiveOnVolume : public testing::TestWithParam<FileSystem> {
