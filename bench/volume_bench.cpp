@@ -24,6 +24,8 @@ struct FileSystem {
 
 constexpr FileSystem kFileSystems[] = {
     {"FAT32", "mkfs.fat -F 32 $img && mcopy -i $img large ::"},
+    {"ext2", "mke2fs -q -F -t ext2 $img && debugfs -w -R 'write large large' $img"},
+    {"ext4", "mke2fs -q -F -t ext4 $img && debugfs -w -R 'write large large' $img"},
 };
 
 const fixtures::DiskImage& ImageOf(const FileSystem& system) {

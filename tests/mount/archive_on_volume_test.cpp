@@ -19,12 +19,15 @@ std::ostream& operator<<(std::ostream& out, const FileSystem& system) { return o
 
 constexpr char kCheckFat[] = "fsck.fat -n volume";
 constexpr char kExtractFat[] = "mcopy -s -i volume '::/*' out";
+constexpr char kCheckExt[] = "e2fsck -fn volume";
+constexpr char kExtractExt[] = "debugfs -R 'rdump / out' volume && rm -r out/lost+found";
 
 const FileSystem kFileSystems[] = {
     {"Fat16", "truncate -s 12M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
     {"Fat32", "truncate -s 40M volume && mkfs.fat -F32 -s1 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
+    {"Ext2", "mke2fs -t ext2 -b 1024 -d files volume 12M", kCheckExt, kExtractExt},
     // The archive's first block stands only in the journal, which nobody has replayed.
     {"Ext4Unclean",
      "truncate -s 24M volume && mke2fs -q -t ext4 -b 1024 -O ^metadata_csum -d files volume &&"
@@ -32,7 +35,7 @@ const FileSystem kFileSystems[] = {
      "dd if=volume of=saved bs=1024 skip=$block count=1 &&"
      "printf 'jo\\njw -b %s saved\\njc\\n' $block | debugfs -w -f - volume &&"
      "dd if=/dev/zero of=volume bs=1024 seek=$block count=1 conv=notrunc",
-     "e2fsck -fn volume", "debugfs -R 'rdump / out' volume && rm -r out/lost+found"},
+     kCheckExt, kExtractExt},
 };
 
 class ArchiveOnVolume : public testing::TestWithParam<FileSystem> {
@@ -119,6 +122,25 @@ TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
   EXPECT_EQ(backup_.Prepare(items), 31u) << "no file system is known there";
   backup_.volume += ".missing";
   EXPECT_EQ(backup_.Prepare(items), 20u);
+}
+
+// With checksums that the library does not keep.
+const FileSystem kReadOnlyExt4 = {"Ext4WithChecksums",
+                                  "mke2fs -t ext4 -O metadata_csum -d files volume 12M", kCheckExt,
+                                  kExtractExt};
+
+class ArchiveOnReadOnlyVolume : public ArchiveOnVolume {};
+
+INSTANTIATE_TEST_SUITE_P(Prepare, ArchiveOnReadOnlyVolume, testing::Values(kReadOnlyExt4),
+                         testing::PrintToStringParamName());
+
+TEST_P(ArchiveOnReadOnlyVolume, IsPreparedInTheMountFolderOnly) {
+  Store("--volumes 3");
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 0}};
+  EXPECT_EQ(backup_.Prepare(items), 31u);
+  items = {{Backup::kFirstPartition, 1}};
+  EXPECT_EQ(backup_.Prepare(items), 0u);
+  EXPECT_TRUE(IsUnchanged());
 }
 
 }  // namespace

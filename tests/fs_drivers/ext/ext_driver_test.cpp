@@ -52,4 +52,57 @@ INSTANTIATE_TEST_SUITE_P(
                     Kind{"-t ext4 -b 2048 -g 1024 -O ^metadata_csum,^resize_inode,meta_bg,"
                          "^has_journal"}));
 
+std::u16string Name(int number) { return u"file " + std::u16string(1, char16_t(u'a' + number)); }
+
+// Whichever write of the device fails, what was reported as written is there afterwards, the volume
+// is sound, and nowhere shows what lay on the disk before.
+TEST(ExtDriver, OneFailedWriteDamagesNothing) {
+  constexpr int kFiles = 8;
+  for (const char* options : {"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg,^has_journal -N 64",
+                              "-t ext2 -b 1024 -N 64"}) {
+    const ExtVolume made(1 << 20, options);
+    for (uint64_t failing = 0; failing < 60; failing += 1 + failing / 8) {
+      ExtVolume volume(made);
+      volume.disk().Fail(Fdisk::IoOperation::kWrite, failing);
+      std::vector<std::vector<uint8_t>> written(kFiles);
+      {
+        auto driver = volume.Mount();
+        auto root = driver->OpenRootDirectory();
+        for (int i = 0; i < kFiles; ++i) {
+          const std::unique_ptr<rio_file> file(root->create_file(Name(i), true, nullptr));
+          if (!file) continue;
+          std::vector<uint8_t> data(5000 * i + 300, static_cast<uint8_t>(i + 1));
+          uint64_t done = 0;
+          file->seek_set(i % 3 * 3000);
+          file->write(data.data(), data.size(), done);
+          file->take_error();
+          file->flush();
+          file->take_error();
+          if (done == data.size()) written[i] = data;
+          if (i % 3 == 2) root->delete_file(Name(i - 1)), written[i - 1].clear();
+        }
+        EXPECT_EQ(CodeOf([&] { driver->Flush(); }), 0u);
+      }
+      volume.Check();
+      auto root = volume.Mount()->OpenRootDirectory();
+      for (int i = 0; i < kFiles; ++i) {
+        const std::unique_ptr<ri_file> file(root->open_file(Name(i), true));
+        if (!file) {
+          EXPECT_TRUE(written[i].empty()) << options << ' ' << failing << ' ' << i;
+          continue;
+        }
+        std::vector<uint8_t> bytes(file->size());
+        uint64_t done = 0;
+        file->read(bytes.data(), bytes.size(), done);
+        EXPECT_EQ(done, bytes.size());
+        EXPECT_EQ(std::ranges::count(bytes, 0xa5), 0) << options << ' ' << failing << ' ' << i;
+        if (written[i].empty()) continue;
+        bytes.erase(bytes.begin(), bytes.begin() + i % 3 * 3000);
+        EXPECT_TRUE(bytes == written[i]) << options << ' ' << failing << ' ' << i;
+      }
+      if (HasFailure()) return;
+    }
+  }
+}
+
 }  // namespace
