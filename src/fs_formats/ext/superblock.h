@@ -75,6 +75,7 @@ inline constexpr uint16_t kContinue = 1;
 
 // kFlags
 inline constexpr uint32_t kSignedHash = 1;
+inline constexpr uint32_t kUnsignedHash = 2;
 
 }  // namespace superblock
 
@@ -133,6 +134,9 @@ struct Superblock {
   }
   std::span<const uint8_t, 16> Identifier() const {
     return std::span(bytes).subspan<superblock::kIdentifier, 16>();
+  }
+  std::span<const uint8_t, 16> HashSeed() const {
+    return std::span(bytes).subspan<superblock::kHashSeed, 16>();
   }
   std::span<const uint8_t, 16> VolumeName() const {
     return std::span(bytes).subspan<superblock::kVolumeName, 16>();
