@@ -4,6 +4,8 @@
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/failure.h"
+#include "fs_formats/ext/directory_index.h"
+#include "fs_formats/ext/name_hash.h"
 #include "kernel/text/utf.h"
 
 namespace extfs {
@@ -32,6 +34,18 @@ DirectoryEntry ReadRecord(const BlockRef& block, size_t offset) {
   const auto entry = DirectoryEntry::Read(block.bytes(), offset);
   RequireSound(entry.has_value(), Here());
   return *entry;
+}
+
+// What a node says of a hash. A block may hold only some of its names; then the next goes on.
+std::vector<uint32_t> BlocksFor(const ext::IndexNode& node, uint32_t hash) {
+  auto entry = std::upper_bound(
+      node.entries.begin() + 1, node.entries.end(), hash,
+      [](uint32_t value, const ext::IndexNode::Entry& other) { return value < other.hash; });
+  std::vector<uint32_t> blocks{std::prev(entry)->block};
+  for (; entry != node.entries.end() && entry->hash == (hash | 1); ++entry) {
+    blocks.push_back(entry->block);
+  }
+  return blocks;
 }
 
 // One more block at the end, which holds no entry yet.
@@ -112,7 +126,40 @@ std::optional<Entry> DirectoryEntries::Find(std::string_view name, uint64_t near
     const uint64_t start = near - near % block_size;
     if (auto entry = Search(name, start, start + block_size)) return entry;
   }
-  return Search(name, 0, directory_->GetSize());
+  const auto blocks = LookUpIndex(name);
+  if (!blocks) return Search(name, 0, directory_->GetSize());
+  for (const uint64_t block : *blocks) {
+    if (auto entry = Search(name, block * block_size, (block + 1) * block_size)) return entry;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::vector<uint32_t>> DirectoryEntries::LookUpIndex(std::string_view name) const {
+  const ext::Superblock& superblock = driver().superblock();
+  const uint64_t block_size = driver().block_size();
+  if ((directory_->Get(ext::inode::kFlags) & ext::inode::kIndexedDirectory) == 0) {
+    return std::nullopt;
+  }
+  if (name == "." || name == "..") return std::vector<uint32_t>{0};
+  const auto root = ext::IndexNode::ReadRoot(GetBlock(0).bytes());
+  if (!root) return std::nullopt;
+  const auto hash = ext::HashName(name, ext::SelectHashVersion(superblock, root->hash_version),
+                                  superblock.HashSeed());
+  if (!hash) return std::nullopt;
+
+  std::vector<uint32_t> blocks = BlocksFor(*root, *hash);
+  const auto is_inside = [&](uint32_t block) { return block < directory_->GetSize() / block_size; };
+  if (!std::ranges::all_of(blocks, is_inside)) return std::nullopt;
+  if (root->levels == 0) return blocks;
+
+  std::vector<uint32_t> leaves;
+  for (const uint32_t block : blocks) {
+    const auto node = ext::IndexNode::Read(GetBlock(block * block_size).bytes());
+    if (!node) return std::nullopt;
+    std::ranges::copy(BlocksFor(*node, *hash), std::back_inserter(leaves));
+  }
+  if (!std::ranges::all_of(leaves, is_inside)) return std::nullopt;
+  return leaves;
 }
 
 // --- Changes ------------------------------------------------------------------------------------
@@ -123,7 +170,8 @@ DirectoryEntries::Place DirectoryEntries::Reserve(std::u16string_view name) {
                        bytes != ".." && name.find(u'/') == name.npos &&
                        name.find(u'\0') == name.npos;
   if (!is_name) Fail(Here(), file_errors::kCreateFailed);
-  if (Find(bytes)) Fail(Here(), file_errors::kAlreadyExists);
+  // A damaged index might not lead to it.
+  if (Search(bytes, 0, directory_->GetSize())) Fail(Here(), file_errors::kAlreadyExists);
 
   Place place = FindRoom(std::move(bytes));
   driver().PrepareBlockWrite(place.block_);

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "fs_drivers/cached_volume.h"
 #include "fs_drivers/ext/inode.h"
@@ -38,7 +39,8 @@ class DirectoryEntries {
   // are passed by.
   std::optional<Entry> FindNext(uint64_t position) const;
 
-  // By name. `near` is a position in the block where it may be.
+  // By name, through the directory's index when it has one. `near` is a position in the block where
+  // the entry may be.
   std::optional<Entry> Find(std::string_view name, uint64_t near = 0) const;
 
   // Room for one more entry, until the directory changes otherwise.
@@ -66,6 +68,8 @@ class DirectoryEntries {
   BlockRef GetBlock(uint64_t position) const;
   bool IsVisible(const ext::DirectoryEntry& entry) const;
   std::optional<Entry> Search(std::string_view name, uint64_t from, uint64_t to) const;
+  // The blocks where a name can be. Nothing when there is no index, or none that can be used.
+  std::optional<std::vector<uint32_t>> LookUpIndex(std::string_view name) const;
   Place FindRoom(std::string name);
 
   InodeRef directory_;

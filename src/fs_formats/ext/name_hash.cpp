@@ -69,8 +69,8 @@ void AddTea(State& state, const std::array<uint32_t, 4>& key) {
 }
 
 uint32_t HashLegacy(std::string_view name, bool has_sign) {
-  uint32_t last = 0x12a3fe2d;
-  uint32_t hash = 0x37abe8f9;
+  uint32_t last = 0x37abe8f9;
+  uint32_t hash = 0x12a3fe2d;
   for (const char letter : name) {
     uint32_t next = last + (hash ^ (LetterValue(letter, has_sign) * 7152373));
     if ((next & 0x80000000) != 0) next -= 0x7fffffff;

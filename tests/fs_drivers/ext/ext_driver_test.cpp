@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fs_formats/ext/name_hash.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/ext_volume.h"
 #include "tests/fixtures/volume_model.h"
@@ -103,6 +104,30 @@ TEST(ExtDriver, OneFailedWriteDamagesNothing) {
       if (HasFailure()) return;
     }
   }
+}
+
+// Names of every length, with letters outside ASCII, as debugfs hashes them.
+TEST(ExtNameHash, AgreesWithOtherPrograms) {
+  constexpr char kSeed[] = "01234567-89ab-cdef-0123-456789abcdef";
+  const uint8_t seed[] = {0x01, 0x23, 0x45, 0x67, 0x89, 0xab, 0xcd, 0xef,
+                          0x01, 0x23, 0x45, 0x67, 0x89, 0xab, 0xcd, 0xef};
+  std::string commands, expected;
+  for (uint8_t version = 0; version < 6; ++version) {
+    for (size_t length = 1; length <= 255; length += 1 + length / 9) {
+      std::string name;
+      for (size_t i = 0; name.size() < length; ++i) {
+        name += i % 5 == 4 && name.size() + 2 <= length ? "\xc3\xa9" : std::string(1, 'a' + i % 23);
+      }
+      commands += "dx_hash -h " + std::to_string(version) + " -s " + kSeed + " " + name + "\n";
+      char hash[16];
+      std::snprintf(hash, sizeof(hash), "%x", ext::HashName(name, version, seed).value());
+      expected += std::string("is 0x") + hash + "\n";
+    }
+  }
+  fixtures::DiskImage image(0);
+  std::ofstream(image.path() + ".commands") << commands;
+  ASSERT_TRUE(image.Run("debugfs -f disk.img.commands 2>/dev/null | grep -o 'is 0x[0-9a-f]*'"));
+  EXPECT_EQ(image.output(), expected);
 }
 
 }  // namespace
