@@ -32,6 +32,7 @@ class ClusterDemand {
   ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
                 const ClusterRatio& ratio);
 
+  const ClusterRatio& ratio() const { return ratio_; }
   const std::vector<ClusterBlock>& blocks() const { return blocks_; }
   // Sources, and places counted from the beginning of the run's block.
   const std::vector<UnitRun>& runs() const { return runs_; }

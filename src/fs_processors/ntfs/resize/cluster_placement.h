@@ -13,9 +13,10 @@ class ClusterPlacement {
  public:
   // Where source and target overlap, `keep_in_place` leaves all that can stay on its sectors; what
   // is left goes into the gaps. Otherwise everything follows one another in the order of the
-  // demand. FullCopyingRequired: what must be neighbours would not be.
-  ClusterPlacement(const ClusterDemand& demand, const ClusterRatio& ratio,
-                   const FSProcessor& source, const FSProcessor& target, bool keep_in_place);
+  // demand, which outlives the placement. FullCopyingRequired: what must be neighbours would not
+  // be.
+  ClusterPlacement(const ClusterDemand& demand, const FSProcessor& source,
+                   const FSProcessor& target, bool keep_in_place);
 
   // Further clusters, neighbours if possible. FullCopyingRequired: there are too few.
   ntfs::RunList Allocate(uint64_t clusters);
@@ -27,25 +28,32 @@ class ClusterPlacement {
   const Bitmap& used() const { return used_; }  // clusters of the target
 
  private:
-  void KeepInPlace(const ClusterDemand& demand);
-  void KeepGroup(const ClusterDemand& demand, const ClusterDemand::Group& group);
-  std::optional<uint64_t> PresentPlace(const ClusterDemand& demand,
-                                       const ClusterBlock& block) const;
-  void PlaceGroup(const ClusterDemand& demand, const ClusterDemand::Group& group);
-  void PlaceRest(const ClusterDemand& demand, size_t block);
-  void Put(const ClusterDemand& demand, const ClusterBlock& block, uint64_t skipped,
-           uint64_t clusters, uint64_t target);
+  // Clusters [from, to) of a block.
+  struct Part {
+    size_t block = 0;
+    uint64_t from = 0;
+    uint64_t to = 0;
+  };
+
+  void KeepInPlace();
+  void KeepGroup(const ClusterDemand::Group& group);
+  void KeepBlock(size_t block);
+  std::optional<uint64_t> PresentPlace(const ClusterBlock& block) const;
+  void PlaceGroup(const ClusterDemand::Group& group);
+  void PutGroup(const ClusterDemand::Group& group, uint64_t target);
+  void PlaceInGaps(const Part& part);
+  void Put(const Part& part, uint64_t target);
   BitRun FindGap(uint64_t clusters) const;
   BitRun NextGap(uint64_t most);
 
+  const ClusterDemand& demand_;
   const ClusterRatio ratio_;
   const PartitionInfo& source_;
   const PartitionInfo& target_;
   Bitmap used_;
-  uint64_t first_free_ = 0;        // nothing is free before it
-  std::vector<bool> placed_;       // blocks
-  std::vector<BitRun> left_over_;  // of blocks that stay in part: their clusters, in `left_blocks_`
-  std::vector<size_t> left_blocks_;
+  uint64_t first_free_ = 0;      // nothing is free before it
+  std::vector<bool> placed_;     // blocks
+  std::vector<Part> left_over_;  // of blocks that stay in place only in part
   std::vector<UnitRun> runs_;
   std::vector<UnitRun> moves_;
   ClusterMap map_;

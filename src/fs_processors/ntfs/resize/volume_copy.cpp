@@ -39,19 +39,18 @@ VolumeCopy::VolumeCopy(const Source& source, FSProcessor& target, bool may_align
       target_volume_(target) {}
 
 void VolumeCopy::Plan() {
-  const ClusterDemand demand(source_, maps_, kept_files_, ratio_);
-  to_expand_ = demand.to_expand();
+  demand_ = std::make_unique<ClusterDemand>(source_, maps_, kept_files_, ratio_);
   if (source_.partition().Overlaps(target_)) {
     const PartitionInfo before = target_.info();
     try {
       AlignTarget();
-      PlanClusters(demand, true);
+      PlanClusters(true);
       return;
     } catch (const FullCopyingRequired&) {
       target_.info() = before;
     }
   }
-  PlanClusters(demand, false);
+  PlanClusters(false);
 }
 
 // Moves the target's start to where its clusters begin and end with those of the source.
@@ -73,10 +72,10 @@ void VolumeCopy::AlignTarget() {
   target.free_blocks -= lost;
 }
 
-void VolumeCopy::PlanClusters(const ClusterDemand& demand, bool keep_in_place) {
+void VolumeCopy::PlanClusters(bool keep_in_place) {
   boot_ = MakeBoot(source_.boot(), target_.info());
-  placement_ = std::make_unique<ClusterPlacement>(demand, ratio_, source_.partition(), target_,
-                                                  keep_in_place);
+  placement_ =
+      std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, keep_in_place);
   const uint64_t cluster_bytes = boot_.ClusterBytes();
   remade_.record_bitmap =
       placement_->Allocate(BitmapClusters(source_.record_count(), cluster_bytes));
@@ -154,7 +153,7 @@ void VolumeCopy::ExpandUnits() {
   const uint64_t unit_bytes = uint64_t{sectors} * boot_.sector_size;
   AlignedBuffer compressed;
   AlignedBuffer plain;
-  for (const UnitToExpand& unit : to_expand_) {
+  for (const UnitToExpand& unit : demand_->to_expand()) {
     const uint64_t part = unit.length * unit_bytes;
     const uint64_t size = unit.sources.size() * part;
     if (compressed.size() != size) {

@@ -46,7 +46,7 @@ class VolumeCopy {
 
  private:
   void AlignTarget();
-  void PlanClusters(const ClusterDemand& demand, bool keep_in_place);
+  void PlanClusters(bool keep_in_place);
   void ExpandUnits();
   void ConvertIndexes();
   void ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root);
@@ -66,7 +66,7 @@ class VolumeCopy {
 
   // The plan.
   Bitmap used_records_;
-  std::vector<UnitToExpand> to_expand_;
+  std::unique_ptr<ClusterDemand> demand_;
   RemadeFiles remade_;
   std::unique_ptr<ClusterPlacement> placement_;
   std::unique_ptr<AttributeConverter> converter_;
