@@ -10,6 +10,7 @@
 #include "fs_processors/ext/directory_check.h"
 #include "fs_processors/ext/inode_rules.h"
 #include "fs_processors/ext/inode_tables.h"
+#include "fs_processors/ext/journal.h"
 #include "fs_processors/ext/volume_bitmaps.h"
 
 namespace resizer {
@@ -29,6 +30,7 @@ class Analysis : private BlockVisitor {
         deleted_attribute_users_(volume.geometry().block_count) {}
 
   ExtUsage Run() {
+    CheckEmptyJournal(volume_);
     usage_.blocks = CollectMetadata(volume_);
     const uint64_t metadata = usage_.blocks.CountSetBits();
     usage_.references = Bitmap(usage_.blocks.count());

@@ -1,6 +1,7 @@
 #include "fs_processors/ext/directory_check.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "fs_formats/ext/directory_entry.h"
 #include "fs_processors/errors.h"
@@ -13,11 +14,23 @@ namespace inode = ext::inode;
 namespace {
 
 // A number that looks random, and is the same for the same two.
-uint64_t Mix(uint32_t first, uint32_t second) {
-  uint64_t value = (uint64_t{first} << 32 | second) + 0x9e3779b97f4a7c15;
+uint64_t Mix64(uint64_t value) {
+  value += 0x9e3779b97f4a7c15;
   value = (value ^ value >> 30) * 0xbf58476d1ce4e5b9;
   value = (value ^ value >> 27) * 0x94d049bb133111eb;
   return value ^ value >> 31;
+}
+
+uint64_t Mix(uint32_t first, uint32_t second) { return Mix64(uint64_t{first} << 32 | second); }
+
+uint64_t MixName(std::string_view name) {
+  uint64_t value = name.size();
+  for (; name.size() >= 8; name.remove_prefix(8)) {
+    value = Mix64(value ^ LoadLe<uint64_t>(reinterpret_cast<const uint8_t*>(name.data())));
+  }
+  uint64_t rest = 0;
+  std::memcpy(&rest, name.data(), name.size());
+  return Mix64(value ^ rest);
 }
 
 bool IsSoundName(std::string_view name) {
@@ -39,29 +52,53 @@ void DirectoryCheck::AddInode(uint32_t number, const uint8_t* record) {
 
 void DirectoryCheck::AddBlock(uint32_t directory, uint64_t logical,
                               std::span<const uint8_t> block) {
+  constexpr uint32_t kShortest = 12;  // with a name of one letter
+  if (directory != directory_) {
+    CheckNames();
+    directory_ = directory;
+  }
+  const bool has_types = volume_.superblock().Has(ext::kFileTypes);
   uint32_t index = 0;
   for (size_t position = 0; position < block.size(); ++index) {
     const auto entry = ext::DirectoryEntry::Read(block, position);
-    if (!entry || entry->inode > inodes_.count() ||
+    if (!entry || entry->length < kShortest || entry->inode > inodes_.count() ||
+        (entry->inode != 0 && !has_types && entry->type != 0) ||
         (entry->inode != 0 && !IsSoundName(entry->name))) {
       throw CorruptDirectory(Here());
     }
     position += entry->length;
     const uint32_t target = entry->inode - 1;
     if (logical == 0 && index == 0) {
-      if (entry->name != "." || target != directory) throw CorruptDirectory(Here());
+      CheckDot(*entry, ".");
+      if (entry->length != kShortest || target != directory) throw CorruptDirectory(Here());
     } else if (logical == 0 && index == 1) {
-      if (entry->name != ".." || entry->inode == 0) throw CorruptDirectory(Here());
-      if (!inodes_.Test(target)) throw CorruptDirectory(Here());
+      CheckDot(*entry, "..");
+      if (entry->inode == 0 || !inodes_.Test(target)) throw CorruptDirectory(Here());
       links_.Add(target, 1);
       directories_.push_back({directory, target});
       parents_of_directories_ += Mix(directory, target);
     } else if (entry->inode != 0) {
       if (entry->name == "." || entry->name == "..") throw CorruptDirectory(Here());
+      names_.push_back(MixName(entry->name));
       AddEntry(directory, target, entry->type);
     }
   }
   if (logical == 0 && index < 2) throw CorruptDirectory(Here());
+}
+
+void DirectoryCheck::CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const {
+  const bool has_types = volume_.superblock().Has(ext::kFileTypes);
+  // Something may read the name without its length.
+  if (entry.name != name || entry.name.data()[name.size()] != 0 ||
+      (has_types && entry.type != ext::DirectoryEntry::kDirectory)) {
+    throw CorruptDirectory(Here());
+  }
+}
+
+void DirectoryCheck::CheckNames() {
+  std::ranges::sort(names_);
+  if (std::ranges::adjacent_find(names_) != names_.end()) throw CorruptDirectory(Here());
+  names_.clear();
 }
 
 void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type) {
@@ -77,6 +114,7 @@ void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type)
 }
 
 SparseCounter DirectoryCheck::Finish() {
+  CheckNames();
   CheckWaysToRoot();
   // The root is its own parent, but has no name.
   parents_of_names_ += Mix(ext_inodes::kRoot, ext_inodes::kRoot);

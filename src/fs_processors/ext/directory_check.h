@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "fs_formats/bitmap.h"
+#include "fs_formats/ext/directory_entry.h"
 #include "fs_processors/ext/ext_volume.h"
 #include "fs_processors/ext/sparse_counter.h"
 
@@ -38,6 +39,8 @@ class DirectoryCheck {
     uint32_t parent;
   };
 
+  void CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const;
+  void CheckNames();
   void AddEntry(uint32_t directory, uint32_t inode, uint8_t type);
   void CheckWaysToRoot();
 
@@ -49,6 +52,9 @@ class DirectoryCheck {
   Bitmap named_;
   std::vector<uint32_t> uncounted_;
   std::vector<Directory> directories_;  // by inode
+  // Of the directory being looked at: a number for each name, which may be there only once.
+  uint32_t directory_ = ext_inodes::kNone;
+  std::vector<uint64_t> names_;
 
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.
