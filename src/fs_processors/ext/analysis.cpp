@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "fs_formats/ext/attribute_block.h"
+#include "fs_formats/ext/indirect_blocks.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/block_walk.h"
 #include "fs_processors/ext/directory_check.h"
@@ -150,7 +151,7 @@ class Analysis : private BlockVisitor {
       const uint64_t count = std::min(at_once, run.length - done);
       volume_.ReadBlocks(run.physical + done, count, buffer_.data());
       for (uint64_t i = 0; i < count; ++i) {
-        directories_->AddBlock(inode_, run.logical + done + i,
+        directories_->AddBlock(inode_, record_, run.logical + done + i,
                                std::span<const uint8_t>(buffer_).subspan(i * size, size));
       }
       done += count;
@@ -191,6 +192,8 @@ class Analysis : private BlockVisitor {
       return size / block_size == data_blocks && last_written_ == data_blocks;
     }
     if (TypeOf(record_) != inode::kRegularFile || volume_.IsReserved(inode_)) return true;
+    const bool has_extents = (inode::kFlags.Get(record_) & inode::kHasExtents) != 0;
+    if (size > ext::LargestFile(volume_.block_size(), has_extents)) return false;
     return last_written_ == 0 || size >= (last_written_ - 1) * block_size;
   }
 

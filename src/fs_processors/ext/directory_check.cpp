@@ -50,13 +50,16 @@ void DirectoryCheck::AddInode(uint32_t number, const uint8_t* record) {
       Mix(number, ext::DirectoryEntry::TypeFor(TypeOf(record))) * (is_directory ? 1 : links);
 }
 
-void DirectoryCheck::AddBlock(uint32_t directory, uint64_t logical,
+void DirectoryCheck::AddBlock(uint32_t directory, const uint8_t* record, uint64_t logical,
                               std::span<const uint8_t> block) {
   constexpr uint32_t kShortest = 12;  // with a name of one letter
   if (directory != directory_) {
-    CheckNames();
+    FinishDirectory();
     directory_ = directory;
+    is_indexed_ = (inode::kFlags.Get(record) & inode::kIndexedDirectory) != 0 &&
+                  volume_.superblock().Has(ext::kDirectoryIndex);
   }
+  if (is_indexed_) index_.AddBlock(logical, block);
   const bool has_types = volume_.superblock().Has(ext::kFileTypes);
   uint32_t index = 0;
   for (size_t position = 0; position < block.size(); ++index) {
@@ -80,6 +83,7 @@ void DirectoryCheck::AddBlock(uint32_t directory, uint64_t logical,
     } else if (entry->inode != 0) {
       if (entry->name == "." || entry->name == "..") throw CorruptDirectory(Here());
       names_.push_back(MixName(entry->name));
+      if (is_indexed_) index_.AddName(entry->name);
       AddEntry(directory, target, entry->type);
     }
   }
@@ -95,10 +99,12 @@ void DirectoryCheck::CheckDot(const ext::DirectoryEntry& entry, std::string_view
   }
 }
 
-void DirectoryCheck::CheckNames() {
+void DirectoryCheck::FinishDirectory() {
   std::ranges::sort(names_);
   if (std::ranges::adjacent_find(names_) != names_.end()) throw CorruptDirectory(Here());
   names_.clear();
+  if (is_indexed_ && !index_.IsSound()) throw CorruptDirectory(Here());
+  is_indexed_ = false;
 }
 
 void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type) {
@@ -114,7 +120,7 @@ void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type)
 }
 
 SparseCounter DirectoryCheck::Finish() {
-  CheckNames();
+  FinishDirectory();
   CheckWaysToRoot();
   // The root is its own parent, but has no name.
   parents_of_names_ += Mix(ext_inodes::kRoot, ext_inodes::kRoot);

@@ -9,6 +9,7 @@
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ext/directory_entry.h"
 #include "fs_processors/ext/ext_volume.h"
+#include "fs_processors/ext/index_check.h"
 #include "fs_processors/ext/sparse_counter.h"
 
 namespace resizer {
@@ -27,7 +28,8 @@ class DirectoryCheck {
   // Once for each inode in use, in their order.
   void AddInode(uint32_t inode, const uint8_t* record);
   // Once for each block of a directory. CorruptDirectory when its entries cannot be right.
-  void AddBlock(uint32_t directory, uint64_t logical, std::span<const uint8_t> block);
+  void AddBlock(uint32_t directory, const uint8_t* record, uint64_t logical,
+                std::span<const uint8_t> block);
 
   // When everything was added. CorruptDirectory, InconsistentLinkCount. Answers how many of an
   // inode's links lack their name.
@@ -40,7 +42,7 @@ class DirectoryCheck {
   };
 
   void CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const;
-  void CheckNames();
+  void FinishDirectory();
   void AddEntry(uint32_t directory, uint32_t inode, uint8_t type);
   void CheckWaysToRoot();
 
@@ -55,6 +57,8 @@ class DirectoryCheck {
   // Of the directory being looked at: a number for each name, which may be there only once.
   uint32_t directory_ = ext_inodes::kNone;
   std::vector<uint64_t> names_;
+  bool is_indexed_ = false;
+  IndexCheck index_{volume_.superblock()};
 
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.
