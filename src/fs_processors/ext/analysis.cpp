@@ -90,6 +90,7 @@ class Analysis : private BlockVisitor {
                to_truncate);
     is_directory_ = TypeOf(record) == inode::kDirectory;
     last_written_ = 0;
+    mapping_seen_ = 0;
     const BlockWalker::Totals totals = walker_.Walk(record, *this);
     const bool has_attributes = volume_.GetAttributeBlock(record) != 0;
     const uint64_t blocks =
@@ -113,7 +114,22 @@ class Analysis : private BlockVisitor {
            inode::kDeletionTime.Get(record) != 0;
   }
 
+  // Room for descriptors to come lies behind those that are there.
+  void CheckResizeBlocks(uint64_t first, uint64_t count) const {
+    const ext::Superblock& superblock = volume_.superblock();
+    if (inode_ != ext_inodes::kResize || !superblock.Has(ext::kResizeInode)) return;
+    const ext::Geometry& geometry = volume_.geometry();
+    const uint32_t group = first < geometry.first_data_block ? 0 : geometry.GroupOf(first);
+    const uint64_t start = geometry.GroupStart(group) + geometry.Head(group).BlockCount();
+    const uint32_t reserved = superblock.Get(ext::superblock::kReservedDescriptorBlocks);
+    if (!geometry.HasSuperblockCopy(group) || first < start || first + count > start + reserved) {
+      throw CorruptInode(Here());
+    }
+  }
+
   void VisitMapping(uint64_t block, std::span<const uint8_t>) override {
+    // The first one maps the others.
+    if (mapping_seen_++ > 0) CheckResizeBlocks(block, 1);
     if (usage_.blocks.Test(block) || usage_.references.Test(block)) {
       throw InvalidBlockList(Here());
     }
@@ -126,6 +142,7 @@ class Analysis : private BlockVisitor {
   }
 
   void VisitData(const ext::Extent& run) override {
+    CheckResizeBlocks(run.physical, run.length);
     const uint64_t end = run.physical + run.length;
     if (usage_.references.CountSetBits(run.physical, end) != 0 ||
         !usage_.blocks.ClaimRange(run.physical, end)) {
@@ -340,6 +357,7 @@ class Analysis : private BlockVisitor {
   const uint8_t* record_ = nullptr;
   bool deleted_ = false;
   bool is_directory_ = false;
+  uint32_t mapping_seen_ = 0;
   uint64_t last_written_ = 0;  // one past the last logical block with data
 };
 

@@ -44,10 +44,11 @@ void DirectoryCheck::AddInode(uint32_t number, const uint8_t* record) {
   const bool is_directory = TypeOf(record) == inode::kDirectory;
   // Its own "." and the name in its parent stand behind two links of a directory.
   links_.Add(number, (is_directory ? 2 : 1) - int64_t{links});
+  const uint8_t type = ext::DirectoryEntry::TypeFor(TypeOf(record));
+  if (partly_) types_.Set(number, type);
   if (volume_.IsReserved(number)) return;
   if (is_directory && HasUncountedLinks(volume_, record)) uncounted_.push_back(number);
-  types_of_inodes_ +=
-      Mix(number, ext::DirectoryEntry::TypeFor(TypeOf(record))) * (is_directory ? 1 : links);
+  types_of_inodes_ += Mix(number, type) * (is_directory ? 1 : links);
 }
 
 void DirectoryCheck::AddBlock(uint32_t directory, const uint8_t* record, uint64_t logical,
@@ -94,7 +95,7 @@ void DirectoryCheck::CheckDot(const ext::DirectoryEntry& entry, std::string_view
   const bool has_types = volume_.superblock().Has(ext::kFileTypes);
   // Something may read the name without its length.
   if (entry.name != name || entry.name.data()[name.size()] != 0 ||
-      (has_types && entry.type != ext::DirectoryEntry::kDirectory)) {
+      (has_types && entry.type != 0 && entry.type != ext::DirectoryEntry::kDirectory)) {
     throw CorruptDirectory(Here());
   }
 }
@@ -122,14 +123,6 @@ void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type)
 SparseCounter DirectoryCheck::Finish() {
   FinishDirectory();
   CheckWaysToRoot();
-  // The root is its own parent, but has no name.
-  parents_of_names_ += Mix(ext_inodes::kRoot, ext_inodes::kRoot);
-  if (volume_.superblock().Has(ext::kFileTypes) &&
-      (parents_of_names_ != parents_of_directories_ ||
-       (!partly_ && types_of_names_ != types_of_inodes_))) {
-    throw CorruptDirectory(Here());
-  }
-
   SparseCounter missing(inodes_.count());
   for (BitRun run = inodes_.FindSetRun(0); run.length() > 0; run = inodes_.FindSetRun(run.to)) {
     for (uint64_t number = run.from; number < run.to; ++number) {
@@ -139,8 +132,19 @@ SparseCounter DirectoryCheck::Finish() {
       const int64_t links = links_.Get(number);
       if (links == 1 || std::ranges::binary_search(uncounted_, number)) continue;
       if (links > 1 || (!partly_ && !may_lack_names)) throw InconsistentLinkCount(Here());
-      if (!may_lack_names) missing.Add(number, 1 - links);
+      if (may_lack_names) continue;
+      missing.Add(number, 1 - links);
+      const uint8_t type = partly_ ? static_cast<uint8_t>(types_.Get(number)) : 0;
+      if (type != ext::DirectoryEntry::kDirectory) {
+        types_of_inodes_ -= Mix(static_cast<uint32_t>(number), type) * (1 - links);
+      }
     }
+  }
+  // The root is its own parent, but has no name.
+  parents_of_names_ += Mix(ext_inodes::kRoot, ext_inodes::kRoot);
+  if (volume_.superblock().Has(ext::kFileTypes) &&
+      (parents_of_names_ != parents_of_directories_ || types_of_names_ != types_of_inodes_)) {
+    throw CorruptDirectory(Here());
   }
   return missing;
 }

@@ -8,6 +8,7 @@
 
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ext/directory_entry.h"
+#include "fs_formats/number_array.h"
 #include "fs_processors/ext/ext_volume.h"
 #include "fs_processors/ext/index_check.h"
 #include "fs_processors/ext/sparse_counter.h"
@@ -23,7 +24,9 @@ class DirectoryCheck {
         inodes_(inodes),
         partly_(partly),
         links_(inodes.count()),
-        named_(inodes.count()) {}
+        named_(inodes.count()) {
+    if (partly) types_.Init(inodes.count(), ext::DirectoryEntry::kLastType);
+  }
 
   // Once for each inode in use, in their order.
   void AddInode(uint32_t inode, const uint8_t* record);
@@ -62,6 +65,7 @@ class DirectoryCheck {
 
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.
+  NumberArray types_;  // of inodes, when some links may lack their names
   uint64_t types_of_inodes_ = 0;
   uint64_t types_of_names_ = 0;
   uint64_t parents_of_directories_ = 0;

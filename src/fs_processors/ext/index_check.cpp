@@ -17,9 +17,8 @@ void IndexCheck::AddBlock(uint64_t logical, std::span<const uint8_t> block) {
 
 void IndexCheck::AddName(std::string_view name) {
   if (!root_) return;
-  const auto hash =
-      ext::HashName(name, ext::SelectHashVersion(superblock_, root_->hash_version),
-                    superblock_.HashSeed());
+  const auto hash = ext::HashName(name, ext::SelectHashVersion(superblock_, root_->hash_version),
+                                  superblock_.HashSeed());
   has_unknown_hash_ = has_unknown_hash_ || !hash;
   Hashes& block = blocks_.back();
   block.lowest = std::min(block.lowest, hash.value_or(0));

@@ -20,10 +20,15 @@ void Require(bool condition) {
 
 void CheckReserved(const ExtVolume& volume, uint32_t number, const uint8_t* record) {
   const uint16_t mode = inode::kMode.Get(record);
+  Require(mode != 0 || inode::kFileSize.Get(record) == 0);
   const bool has_attributes = volume.GetAttributeBlock(record) != 0;
   switch (number) {
-    case ext_inodes::kBadBlocks:
-      return Require(mode == 0 && !has_attributes);
+    case ext_inodes::kBadBlocks: {
+      const std::span map(record + inode::kBlockMap, inode::kBlockMapSize);
+      return Require(mode == 0 && !has_attributes &&
+                     (MapsBlocks(volume, record) ||
+                      std::ranges::all_of(map, [](uint8_t byte) { return byte == 0; })));
+    }
     case ext_inodes::kBootLoader:
       return Require(TypeOf(record) != inode::kDirectory);
     case ext_inodes::kResize:
