@@ -26,6 +26,8 @@ constexpr FileSystem kFileSystems[] = {
     {"FAT32", "mkfs.fat -F 32 $img && mcopy -i $img large ::"},
     {"ext2", "mke2fs -q -F -t ext2 $img && debugfs -w -R 'write large large' $img"},
     {"ext4", "mke2fs -q -F -t ext4 $img && debugfs -w -R 'write large large' $img"},
+    {"HFS+", "mkdir files && ln large files && python3 '" ZAR_TESTS
+             "/fixtures/hfsplus.py' format $img --files files && rm -r files"},
 };
 
 const fixtures::DiskImage& ImageOf(const FileSystem& system) {

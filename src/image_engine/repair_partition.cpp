@@ -4,14 +4,8 @@
 
 namespace resizer {
 
-void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
-                    const Bitmap& kept_files) {
-  if (kept_files.count() == 0) return FixupPartition(info, parameters);
-  FixupPartitionWithExclusions(info, parameters, kept_files);
-}
-
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
-                     const Bitmap& kept_files, Fdisk::SimpleDisk& disk) {
+                     Fdisk::SimpleDisk& disk) {
   if (!descriptor.sector_by_sector) {
     PartitionInfo place = info;
     place.drive = &disk;
@@ -21,7 +15,7 @@ void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descr
     parameters.kind = info.kind;
     parameters.fixed_layout = true;
     parameters.keep_geometry = true;
-    FixupKeptFiles(place, parameters, kept_files);
+    FixupPartition(place, parameters);
   }
   Common::Error status;
   disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);

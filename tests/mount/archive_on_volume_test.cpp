@@ -36,6 +36,9 @@ const FileSystem kFileSystems[] = {
      "printf 'jo\\njw -b %s saved\\njc\\n' $block | debugfs -w -f - volume &&"
      "dd if=/dev/zero of=volume bs=1024 seek=$block count=1 conv=notrunc",
      kCheckExt, kExtractExt},
+    {"HfsPlus",
+     "truncate -s 20M volume && $fixtures/hfsplus.py format volume --node 8192 --files files",
+     "$fixtures/hfsplus.py check volume", "tsk_recover -a -f hfs volume out && rm out/\\$*"},
 };
 
 class ArchiveOnVolume : public testing::TestWithParam<FileSystem> {

@@ -69,25 +69,35 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
   return true;
 }
 
-void AllocationFile::Free(std::span<const Extent> blocks) {
+void AllocationFile::Finish() {
+  if (freed_.empty()) return;
   FreeSpace& space = free_space();
-  for (const Extent& extent : blocks) {
+  for (const Extent& extent : freed_) {
     space.Add(extent);
     Mark(extent, false);
   }
   for (const Extent& extent : metadata_.ReservedBlocks()) space.Remove(extent);
+  freed_.clear();
   StoreCounts(space.total());
 }
 
+void AllocationFile::Undo() {
+  free_space_.reset();
+  freed_.clear();
+}
+
 void AllocationFile::Mark(Extent blocks, bool used) {
-  const uint64_t first = blocks.start / 8;
-  std::vector<uint8_t> bytes((blocks.End() + 7) / 8 - first);
-  metadata_.allocation_file().Read(first, bytes);
-  for (uint64_t block = blocks.start; block < blocks.End(); ++block) {
-    uint8_t& byte = bytes[block / 8 - first];
-    const auto bit = static_cast<uint8_t>(0x80 >> block % 8);
-    byte = used ? byte | bit : byte & ~bit;
-  }
+  const uint64_t first = blocks.start / 8, end = (blocks.End() + 7) / 8;
+  std::vector<uint8_t> bytes(end - first, used ? 0xff : 0);
+  // The bytes at both ends also speak of other blocks.
+  const auto keep = [&](uint64_t byte, int others) {
+    uint8_t present = 0;
+    metadata_.allocation_file().Read(byte, {&present, 1});
+    uint8_t& marked = bytes[byte - first];
+    marked = static_cast<uint8_t>((marked & ~others) | (present & others));
+  };
+  keep(first, 0xff00 >> blocks.start % 8 & 0xff);
+  if (blocks.End() % 8 != 0) keep(end - 1, 0xff >> blocks.End() % 8);
   metadata_.allocation_file().Write(first, bytes);
 }
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "fs_drivers/hfsplus/free_space.h"
 
@@ -21,10 +22,14 @@ class AllocationFile {
   // Adds `count` blocks to a fork, in pieces that are multiples of `granule`. False, and nothing
   // happens, when there are not so many.
   [[nodiscard]] bool Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule = 1);
-  void Free(std::span<const Extent> blocks);
+  // They are free from the next change on: if this one fails, their contents are still needed.
+  void Free(std::span<const Extent> blocks) {
+    freed_.insert(freed_.end(), blocks.begin(), blocks.end());
+  }
 
-  // The file was set back to what it said before.
-  void Undo() { free_space_.reset(); }
+  // End a change.
+  void Finish();
+  void Undo();  // the file was set back to what it said before
 
  private:
   FreeSpace& free_space();  // read when it is first asked for
@@ -34,6 +39,7 @@ class AllocationFile {
 
   HFSPlusMetadata& metadata_;
   std::optional<FreeSpace> free_space_;
+  std::vector<Extent> freed_;  // by the present change
 };
 
 }  // namespace hfsplus

@@ -31,6 +31,8 @@ class AttributesFile {
   // With the blocks that they use.
   void RemoveAllAttributes(uint32_t file_id);
 
+  void Undo() { tree_.Undo(); }  // see BTree
+
  private:
   HFSPlusMetadata& metadata_;
   BTree tree_;

@@ -12,7 +12,8 @@ namespace {
 using Kind = BTreeNode::Kind;
 
 constexpr size_t kChildSize = 4;  // an index record's data: the number of the child
-constexpr size_t kDeepest = 32;   // no tree that a volume can hold comes near
+constexpr size_t kCachedNodes = 64;
+constexpr size_t kDeepest = 32;  // no tree that a volume can hold comes near
 constexpr uint32_t kSmallestNode = 512, kLargestNode = 32768;
 
 KeyView KeyOf(BTreeNode::Record record) { return record.first(KeySize(&record[0])); }
@@ -78,7 +79,12 @@ BTreeNode BTree::ReadNode(uint32_t number) {
 }
 
 // A leaf or an index node.
-BTreeNode BTree::LoadNode(uint32_t number, uint8_t height) {
+BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
+  const auto cached = nodes_.find(number);
+  if (cached != nodes_.end()) {
+    RequireSound(cached->second->height() == height, Here());
+    return cached->second;
+  }
   BTreeNode node = ReadNode(number);
   const Kind kind = height == 1 ? Kind::kLeaf : Kind::kIndex;
   RequireSound(number != 0 && node.kind() == kind && node.height() == height, Here());
@@ -89,11 +95,27 @@ BTreeNode BTree::LoadNode(uint32_t number, uint8_t height) {
         DataOffset(&record[0]) + least_data <= record.size() && order_.is_sound(KeyOf(record)),
         Here());
   }
-  return node;
+  if (nodes_.size() >= kCachedNodes) nodes_.clear();
+  return nodes_[number] = std::make_shared<const BTreeNode>(std::move(node));
+}
+
+// Within a node.
+void BTree::Write(uint64_t position, Data bytes) {
+  nodes_.erase(static_cast<uint32_t>(position / node_size_));
+  file_.Write(position, bytes);
 }
 
 void BTree::StoreNode(uint32_t number, const BTreeNode& node) {
-  file_.Write(uint64_t{number} * node_size_, node.bytes());
+  Write(uint64_t{number} * node_size_, node.bytes());
+}
+
+void BTree::Undo() {
+  nodes_.clear();
+  ++generation_;
+}
+
+BTree::NodePointer BTree::EmptyLeaf() const {
+  return std::make_shared<const BTreeNode>(node_size_, Kind::kLeaf, uint8_t{1});
 }
 
 size_t BTree::LowerBound(const BTreeNode& node, KeyView key) const {
@@ -115,16 +137,16 @@ BTree::Path BTree::FindPath(KeyView key) {
   const size_t depth = number == 0 ? 0 : Get(btree_header::kDepth);
   RequireSound(number == 0 || (depth > 0 && depth <= kDeepest), Here());
   for (size_t height = depth; height > 0; --height) {
-    BTreeNode node = LoadNode(number, static_cast<uint8_t>(height));
-    size_t index = LowerBound(node, key);
+    NodePointer node = LoadNode(number, static_cast<uint8_t>(height));
+    size_t index = LowerBound(*node, key);
     if (height > 1) {
-      RequireSound(node.record_count() > 0, Here());
+      RequireSound(node->record_count() > 0, Here());
       // The child whose first key is the last one that is not behind `key`.
       const bool is_first_key =
-          index < node.record_count() && order_.compare(KeyOf(node.record(index)), key) == 0;
+          index < node->record_count() && order_.compare(KeyOf(node->record(index)), key) == 0;
       if (!is_first_key && index > 0) --index;
     }
-    const uint32_t child = height > 1 ? ChildOf(node.record(index)) : 0;
+    const uint32_t child = height > 1 ? ChildOf(node->record(index)) : 0;
     path.push_back({number, std::move(node), index});
     number = child;
   }
@@ -132,25 +154,25 @@ BTree::Path BTree::FindPath(KeyView key) {
 }
 
 bool BTree::StandsOn(const Path& path, KeyView key) const {
-  if (path.empty() || path.back().index >= path.back().node.record_count()) return false;
-  return order_.compare(KeyOf(path.back().node.record(path.back().index)), key) == 0;
+  if (path.empty() || path.back().index >= path.back().node->record_count()) return false;
+  return order_.compare(KeyOf(path.back().node->record(path.back().index)), key) == 0;
 }
 
-BTree::Cursor::Cursor(BTree& tree, BTreeNode node, size_t index)
+BTree::Cursor::Cursor(BTree& tree, NodePointer node, size_t index)
     : tree_(&tree), node_(std::move(node)), index_(index) {
   SkipToRecord();
 }
 
 void BTree::Cursor::SkipToRecord() {
-  while (index_ >= node_.record_count() && node_.next() != 0) {
+  while (index_ >= node_->record_count() && node_->next() != 0) {
     RequireSound(uint64_t{++steps_} * tree_->node_size_ <= tree_->file_.size(), Here());
-    node_ = tree_->LoadNode(node_.next(), 1);
+    node_ = tree_->LoadNode(node_->next(), 1);
     index_ = 0;
   }
 }
 
-KeyView BTree::Cursor::key() const { return KeyOf(node_.record(index_)); }
-BTree::Data BTree::Cursor::data() const { return DataOf(node_.record(index_)); }
+KeyView BTree::Cursor::key() const { return KeyOf(node_->record(index_)); }
+BTree::Data BTree::Cursor::data() const { return DataOf(node_->record(index_)); }
 
 void BTree::Cursor::Next() {
   ++index_;
@@ -159,14 +181,14 @@ void BTree::Cursor::Next() {
 
 BTree::Cursor BTree::Seek(KeyView key) {
   Path path = FindPath(key);
-  if (path.empty()) return Cursor(*this, BTreeNode(node_size_, Kind::kLeaf, 1), 0);
+  if (path.empty()) return Cursor(*this, EmptyLeaf(), 0);
   return Cursor(*this, std::move(path.back().node), path.back().index);
 }
 
 std::optional<BTree::Bytes> BTree::Find(KeyView key) {
   const Path path = FindPath(key);
   if (!StandsOn(path, key)) return std::nullopt;
-  const Data data = DataOf(path.back().node.record(path.back().index));
+  const Data data = DataOf(path.back().node->record(path.back().index));
   return Bytes(data.begin(), data.end());
 }
 
@@ -179,7 +201,7 @@ void BTree::Insert(KeyView key, Data data) {
   }
   if (path.empty()) {
     const uint32_t leaf = AllocateNode();
-    path.push_back({leaf, BTreeNode(node_size_, Kind::kLeaf, 1), 0});
+    path.push_back({leaf, EmptyLeaf(), 0});
     Set(btree_header::kRoot, leaf);
     Set(btree_header::kFirstLeaf, leaf);
     Set(btree_header::kLastLeaf, leaf);
@@ -192,7 +214,12 @@ void BTree::Insert(KeyView key, Data data) {
 void BTree::Replace(KeyView key, Data data) {
   Path path = FindPath(key);
   if (!StandsOn(path, key)) Fail(Here(), file_errors::kNotFound);
-  Splice(std::move(path), 1, {MakeRecord(key, data)});
+  const Step& leaf = path.back();
+  const Data old = DataOf(leaf.node->record(leaf.index));
+  if (old.size() != data.size()) return Splice(std::move(path), 1, {MakeRecord(key, data)});
+  const auto place = static_cast<uint64_t>(old.data() - leaf.node->bytes().data());
+  Write(uint64_t{leaf.number} * node_size_ + place, data);
+  ++generation_;
 }
 
 void BTree::Remove(KeyView key) {
@@ -208,10 +235,11 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
     Step step = std::move(path.back());
     path.pop_back();
     // What leads here must come from the node above, or other nodes would lose their way.
-    RequireSound(path.empty() || ChildOf(path.back().node.record(path.back().index)) == step.number,
-                 Here());
+    RequireSound(
+        path.empty() || ChildOf(path.back().node->record(path.back().index)) == step.number,
+        Here());
 
-    const BTreeNode old = step.node;
+    const BTreeNode& old = *step.node;
     std::vector<Record> records;
     for (size_t i = 0; i < step.index; ++i) records.push_back(old.record(i));
     records.insert(records.end(), inserted.begin(), inserted.end());
@@ -224,7 +252,7 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
       Unlink(step);
       FreeNode(step.number);
     } else {
-      const bool grows_at_end = step.index == old.record_count() && step.node.next() == 0;
+      const bool grows_at_end = step.index == old.record_count() && step.node->next() == 0;
       children = StoreRecords(step, records, grows_at_end);
       const bool same_first_key =
           old.record_count() > 0 && std::ranges::equal(KeyOf(old.record(0)), KeyOf(records[0]));
@@ -239,7 +267,7 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
 
 // Puts records into a node and, when they do not fit, into new ones behind it. Answers the index
 // records of all these nodes.
-std::vector<BTree::Bytes> BTree::StoreRecords(Step& step, std::span<const Record> records,
+std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const Record> records,
                                               bool grows_at_end) {
   const size_t capacity = BTreeNode::Capacity(node_size_);
   size_t total = 0;
@@ -248,9 +276,10 @@ std::vector<BTree::Bytes> BTree::StoreRecords(Step& step, std::span<const Record
   const size_t enough = total <= capacity || grows_at_end ? capacity : (total + 1) / 2;
 
   std::vector<Bytes> children;
-  const uint32_t behind = step.node.next();
-  const auto kind = step.node.kind();
-  while (!records.empty()) {
+  const uint32_t behind = step.node->next();
+  uint32_t number = step.number;
+  BTreeNode node = *step.node;
+  for (;;) {
     size_t count = 0, used = 0;
     while (count < records.size() && used < enough) {
       const size_t cost = BTreeNode::Cost(records[count].size());
@@ -259,28 +288,27 @@ std::vector<BTree::Bytes> BTree::StoreRecords(Step& step, std::span<const Record
       ++count;
     }
     RequireSound(count > 0, Here());
-    step.node.SetRecords(records.first(count));
-    children.push_back(MakeIndexRecord(KeyOf(records[0]), step.number));
+    node.SetRecords(records.first(count));
+    children.push_back(MakeIndexRecord(KeyOf(records[0]), number));
     records = records.subspan(count);
-    if (!records.empty()) {
-      const uint32_t next = AllocateNode();
-      step.node.SetNext(next);
-      StoreNode(step.number, step.node);
-      BTreeNode node(node_size_, kind, step.node.height());
-      node.SetPrevious(step.number);
-      node.SetNext(behind);
-      step = {next, std::move(node), 0};
-    }
+    if (records.empty()) break;
+
+    const uint32_t next = AllocateNode();
+    node.SetNext(next);
+    StoreNode(number, node);
+    node.SetPrevious(number);
+    node.SetNext(behind);
+    number = next;
   }
-  StoreNode(step.number, step.node);
-  if (children.size() > 1) {
-    if (behind != 0) {
-      BTreeNode neighbour = LoadNode(behind, step.node.height());
-      neighbour.SetPrevious(step.number);
-      StoreNode(behind, neighbour);
-    } else if (kind == Kind::kLeaf) {
-      Set(btree_header::kLastLeaf, step.number);
-    }
+  StoreNode(number, node);
+  if (number == step.number) return children;
+
+  if (behind != 0) {
+    BTreeNode neighbour = *LoadNode(behind, node.height());
+    neighbour.SetPrevious(number);
+    StoreNode(behind, neighbour);
+  } else if (node.kind() == Kind::kLeaf) {
+    Set(btree_header::kLastLeaf, number);
   }
   return children;
 }
@@ -306,25 +334,25 @@ void BTree::MakeRoot(std::vector<Bytes> children) {
 void BTree::ShortenRoot() {
   for (auto depth = Get(btree_header::kDepth); depth > 1; --depth) {
     const uint32_t root = Get(btree_header::kRoot);
-    const BTreeNode node = LoadNode(root, static_cast<uint8_t>(depth));
-    if (node.record_count() != 1) return;
-    Set(btree_header::kRoot, ChildOf(node.record(0)));
+    const NodePointer node = LoadNode(root, static_cast<uint8_t>(depth));
+    if (node->record_count() != 1) return;
+    Set(btree_header::kRoot, ChildOf(node->record(0)));
     Set(btree_header::kDepth, static_cast<uint16_t>(depth - 1));
     FreeNode(root);
   }
 }
 
 void BTree::Unlink(const Step& step) {
-  const uint32_t previous = step.node.previous(), next = step.node.next();
-  const uint8_t height = step.node.height();
+  const uint32_t previous = step.node->previous(), next = step.node->next();
+  const uint8_t height = step.node->height();
   if (previous != 0) {
-    BTreeNode node = LoadNode(previous, height);
+    BTreeNode node = *LoadNode(previous, height);
     RequireSound(node.next() == step.number, Here());
     node.SetNext(next);
     StoreNode(previous, node);
   }
   if (next != 0) {
-    BTreeNode node = LoadNode(next, height);
+    BTreeNode node = *LoadNode(next, height);
     RequireSound(node.previous() == step.number, Here());
     node.SetPrevious(previous);
     StoreNode(next, node);
@@ -368,7 +396,7 @@ uint32_t BTree::AllocateNode() {
       if (first + index * 8 + bit >= total) return false;
       found = static_cast<uint32_t>(first + index * 8 + bit);
       const auto bits = static_cast<uint8_t>(*byte | 0x80 >> bit);
-      file_.Write(place + index, {&bits, 1});
+      Write(place + index, {&bits, 1});
       return true;
     });
     if (has_free) {
@@ -389,11 +417,11 @@ void BTree::FreeNode(uint32_t number) {
     if (number >= first + map.size() * 8) return false;
     const uint64_t bit = number - first;
     const auto bits = static_cast<uint8_t>(map[bit / 8] & ~(0x80 >> bit % 8));
-    file_.Write(place + bit / 8, {&bits, 1});
+    Write(place + bit / 8, {&bits, 1});
     return true;
   });
   RequireSound(found, Here());
-  file_.Write(uint64_t{number} * node_size_, std::vector<uint8_t>(node_size_));
+  Write(uint64_t{number} * node_size_, std::vector<uint8_t>(node_size_));
   Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) + 1);
 }
 
@@ -408,7 +436,7 @@ void BTree::AddMapNode(uint32_t last_map_node, uint32_t number) {
   StoreNode(number, node);
   uint8_t next[4];
   StoreBe(next, number);
-  file_.Write(uint64_t{last_map_node} * node_size_ + btree_node::kNext.offset, next);
+  Write(uint64_t{last_map_node} * node_size_ + btree_node::kNext.offset, next);
   Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) - 1);
 }
 

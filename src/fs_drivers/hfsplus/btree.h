@@ -5,6 +5,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -20,22 +22,26 @@ class BTree {
   using Bytes = std::vector<uint8_t>;
   using Data = std::span<const uint8_t>;
 
+ private:
+  using NodePointer = std::shared_ptr<const BTreeNode>;
+
+ public:
   // A place among the records in their order. It keeps a copy of its node: changes of the tree do
   // not reach it.
   class Cursor {
    public:
-    bool AtEnd() const { return index_ >= node_.record_count(); }
+    bool AtEnd() const { return index_ >= node_->record_count(); }
     KeyView key() const;
     Data data() const;
     void Next();
 
    private:
     friend class BTree;
-    Cursor(BTree& tree, BTreeNode node, size_t index);
+    Cursor(BTree& tree, NodePointer node, size_t index);
     void SkipToRecord();
 
     BTree* tree_;
-    BTreeNode node_;
+    NodePointer node_;
     size_t index_;
     uint32_t steps_ = 0;  // from node to node; more than the tree has nodes are a loop
   };
@@ -57,6 +63,9 @@ class BTree {
   // Grows with every change.
   uint64_t generation() const { return generation_; }
 
+  // The file was set back to what it held before.
+  void Undo();
+
   // The first bytes of a tree's file.
   static std::vector<uint8_t> ReadHeader(SpecialFile& file);
 
@@ -65,7 +74,7 @@ class BTree {
 
   struct Step {
     uint32_t number;
-    BTreeNode node;
+    NodePointer node;
     size_t index;  // of the record that leads on
   };
   using Path = std::vector<Step>;  // from the root to a leaf
@@ -76,9 +85,11 @@ class BTree {
   void Set(Field<T> field, T value);
 
   BTreeNode ReadNode(uint32_t number);
-  BTreeNode LoadNode(uint32_t number, uint8_t height);
+  NodePointer LoadNode(uint32_t number, uint8_t height);
+  void Write(uint64_t position, Data bytes);
   void StoreNode(uint32_t number, const BTreeNode& node);
 
+  NodePointer EmptyLeaf() const;
   // Within a node, the first record that does not come before `key`.
   size_t LowerBound(const BTreeNode& node, KeyView key) const;
   Path FindPath(KeyView key);
@@ -87,7 +98,8 @@ class BTree {
   // Replaces `erased` records at the end of a path by others, and does in the nodes above what
   // follows from it.
   void Splice(Path path, size_t erased, std::vector<Bytes> inserted);
-  std::vector<Bytes> StoreRecords(Step& step, std::span<const Record> records, bool grows_at_end);
+  std::vector<Bytes> StoreRecords(const Step& step, std::span<const Record> records,
+                                  bool grows_at_end);
   void MakeRoot(std::vector<Bytes> children);
   void ShortenRoot();
   void Unlink(const Step& step);
@@ -105,6 +117,7 @@ class BTree {
   const KeyOrder& order_;
   uint32_t node_size_ = 0;
   uint64_t generation_ = 0;
+  std::map<uint32_t, NodePointer> nodes_;  // some that were read and found sound
 };
 
 }  // namespace hfsplus

@@ -79,6 +79,8 @@ class CatalogFile {
   // With everything that the entry uses. Folders are empty.
   void Delete(const CatalogEntry& entry);
 
+  void Undo() { tree_.Undo(); }  // see BTree
+
  private:
   CatalogEntry ReadEntry(const BTree::Cursor& record) const;
   CatalogEntry Create(RecordType type, uint32_t parent, std::u16string_view name);

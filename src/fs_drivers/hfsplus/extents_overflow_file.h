@@ -22,6 +22,8 @@ class ExtentsOverflowFile {
   void Store(uint32_t file_id, extents_key::ForkType type, const ExtentsDescriptorArray& before,
              const ExtentsDescriptorArray& now);
 
+  void Undo() { tree_.Undo(); }  // see BTree
+
  private:
   HFSPlusMetadata& metadata_;
   BTree tree_;

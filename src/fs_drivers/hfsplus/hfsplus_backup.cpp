@@ -103,12 +103,11 @@ class RecordSequence : public FileSystemDriver::BackupObject {
 // What stands before a value: how long its name and it are.
 Bytes NamedDataHeader(std::string_view name, uint64_t value_size) {
   if (name.size() > kLongestNameBytes) Fail(Here(), file_errors::kBackupFailed);
-  Bytes header;
-  header.reserve(sizeof(uint16_t) + sizeof(uint64_t) + name.size() + 1);
-  Append(header, static_cast<uint16_t>(name.size()));
-  Append(header, value_size);
-  header.insert(header.end(), name.begin(), name.end());
-  if (!name.empty()) header.push_back(0);
+  constexpr size_t kName = 10;
+  Bytes header(name.empty() ? kName : kName + name.size() + 1);
+  StoreLe(&header[0], static_cast<uint16_t>(name.size()));
+  StoreLe(&header[2], value_size);
+  std::copy(name.begin(), name.end(), header.begin() + kName);
   return header;
 }
 

@@ -58,7 +58,10 @@ void HFSPlusMetadata::Undo(const Before& before) {
   retired_.resize(before.retired);
   blocks_.Drop();
   for (SpecialFile* file : AllFiles()) file->Undo();
+  extents_overflow_->Undo();
   allocation_.Undo();
+  catalog_->Undo();
+  if (attributes_) attributes_->Undo();
 }
 
 void HFSPlusMetadata::FreeLater(std::span<const Extent> blocks) {

@@ -54,6 +54,7 @@ class HFSPlusMetadata {
     const Before before{header, retired_.size()};
     try {
       steps();
+      allocation_.Finish();
       blocks_.Apply();
     } catch (...) {
       Undo(before);

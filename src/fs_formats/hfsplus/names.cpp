@@ -20,8 +20,7 @@ struct Fold {
 constexpr uint16_t kIgnored = 0xffff;  // as a distance: the unit does not count at all
 
 constexpr Fold kFolds[] = {
-    // Latin
-    {0x0041, 0x005a, 0x20},
+    // Latin, behind ASCII
     {0x00c6, 0x00c6, 0x20},
     {0x00d0, 0x00d0, 0x20},
     {0x00d8, 0x00d8, 0x20},
@@ -100,6 +99,7 @@ constexpr Fold kFolds[] = {
 // 0 for a unit that does not count. NUL comes last.
 char16_t FoldUnit(char16_t unit) {
   if (unit == 0) return 0xffff;
+  if (unit < 0x80) return unit >= u'A' && unit <= u'Z' ? unit + 0x20 : unit;
   const Fold* const after = std::ranges::upper_bound(kFolds, unit, {}, &Fold::first);
   // Two sets of every third unit lie in each other.
   for (const Fold* fold = after; fold != std::begin(kFolds) && after - fold < 2;) {

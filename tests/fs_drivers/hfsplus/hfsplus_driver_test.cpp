@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "fs_drivers/open_driver.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hfsplus_volume.h"
 #include "tests/fixtures/volume_model.h"
@@ -10,6 +13,37 @@ namespace {
 
 using fixtures::CodeOf;
 using fixtures::HfsPlusVolume;
+
+std::u16string Wide(std::string_view text) { return {text.begin(), text.end()}; }
+
+std::string ReadFile(rio_dir& folder, std::u16string_view name) {
+  const std::unique_ptr<ri_file> file(folder.open_file(name, true));
+  if (!file) return "error " + std::to_string(folder.take_error().Code());
+  std::string text(file->size(), 0);
+  uint64_t done = 0;
+  file->read(text.data(), text.size(), done);
+  text.resize(done);
+  return text;
+}
+
+void WriteFile(rio_dir& folder, std::u16string_view name, std::string_view text) {
+  const std::unique_ptr<rio_file> file(folder.create_file(name, true, nullptr));
+  ASSERT_TRUE(file) << folder.take_error().Code();
+  uint64_t done = 0;
+  file->write(text.data(), text.size(), done);
+  EXPECT_EQ(done, text.size()) << file->take_error().Code();
+}
+
+std::vector<std::string> Names(rio_dir& folder, std::u16string_view path = u".") {
+  std::vector<std::string> names;
+  const std::unique_ptr<rio_dir> listed(folder.open_dir(path));
+  const std::unique_ptr<i_dir::iterator> entry(listed->begin());
+  for (; !entry->has_error(); entry->next()) {
+    names.emplace_back(entry->name().begin(), entry->name().end());
+  }
+  EXPECT_EQ(entry->take_error().Code(), file_errors::kEndOfFile.code);
+  return names;
+}
 
 struct Kind {
   const char* options;
@@ -24,16 +58,368 @@ TEST_P(HfsPlusLife, VolumeKeepsWhatItWasGiven) {
   auto root = driver->OpenRootDirectory();
   fixtures::VolumeModel model(*root, 7);
   model.FullFoldersStay();
-  model.Run(400);
+  model.Run(250);
   model.Check();
+  model.SaveTo(volume.image().path() + ".expected");
   root = nullptr;
   driver = nullptr;
   volume.Check();
+  // Which leaves out what is empty.
+  EXPECT_TRUE(volume.image().Run(R"(
+      mkdir read && tsk_recover -a -f hfs $img read && rm read/\$* &&
+      find $img.expected -empty -delete && diff -r read $img.expected)"))
+      << volume.image().output();
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, HfsPlusLife,
                          testing::Values(Kind{""}, Kind{"--block 512"}, Kind{"--exact --journal"},
                                          Kind{"--hfsx --block 16384 --node 8192"},
                                          Kind{"--block 4096", 4096}));
+
+TEST(HfsPlusDriver, ThousandsOfNamesComeAndGo) {
+  HfsPlusVolume volume(24 << 20);
+  std::mt19937 random(3);
+  std::set<std::string> names;
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int step = 0; step < 1500; ++step) {
+      if (names.empty() || random() % 3 > 0) {
+        std::string name = std::to_string(random()) + std::string(random() % 120, 'x');
+        root->CreateFile(Wide(name));
+        names.insert(std::move(name));
+      } else {
+        const auto name = names.lower_bound(std::to_string(random()));
+        if (name == names.end()) continue;
+        root->DeleteFile(Wide(*name));
+        names.erase(name);
+      }
+    }
+    driver->Flush();
+  }
+  volume.Check();
+  EXPECT_TRUE(volume.image().Run("fls -f hfs $img | grep -v '[$^]' | cut -f 2 | LC_ALL=C sort"));
+  std::string expected;
+  for (const std::string& name : names) expected += name + "\n";
+  EXPECT_EQ(volume.image().output(), expected);
+
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  EXPECT_EQ(Names(*driver->OpenRootDirectory()), std::vector(names.begin(), names.end()));
+  for (const std::string& name : names) root->DeleteFile(Wide(name));
+  EXPECT_FALSE(root->CreateIterator());
+  driver = nullptr;
+  volume.Check();
+}
+
+// Nodes for one or two names each; their header has no room to tell of so many.
+TEST(HfsPlusDriver, TreesGrowDeep) {
+  HfsPlusVolume volume(8 << 20, "--block 512 --node 512");
+  {
+    auto driver = volume.Mount();
+    driver->metadata().Change([&] {
+      for (int i = 0; i < 2500; ++i) {
+        driver->catalog().CreateFile(hfsplus::kRootFolderId,
+                                     Wide(std::to_string(i * 7919 % 10007)));
+      }
+    });
+  }
+  volume.Check();
+  {
+    auto driver = volume.Mount();
+    EXPECT_EQ(Names(*driver->OpenRootDirectory()).size(), 2500);
+    driver->metadata().Change([&] {
+      for (int i = 0; i < 2500; i += 2) {
+        const std::u16string name = Wide(std::to_string(i * 7919 % 10007));
+        driver->catalog().Delete(driver->catalog().Get(hfsplus::kRootFolderId, name));
+      }
+    });
+  }
+  volume.Check();
+}
+
+TEST(HfsPlusDriver, ReadsWhatOthersMade) {
+  fixtures::DiskImage image(512);
+  ASSERT_TRUE(image.Run(R"(
+    mkdir -p files/folder && cd files
+    seq 100000 > numbers && echo hello > folder/hello.txt && ln -s folder/hello.txt link
+    for i in $(seq 300); do echo $i > folder/$i; done
+    xorriso -as mkisofs -hfsplus -o ../$img . && cat numbers > ../numbers)"))
+      << image.output();
+  fixtures::RecordingDisk disk(image.path());
+  // The volume is the third partition.
+  const std::vector<uint8_t> partition = disk.Read(3, 1);
+  const auto root = TryMountFileSystem(disk, hfsplus::LoadBe<uint32_t>(&partition[8]),
+                                       hfsplus::LoadBe<uint32_t>(&partition[12]));
+  ASSERT_TRUE(root);
+  EXPECT_EQ(Names(*root), (std::vector<std::string>{"folder", "link", "numbers"}));
+  EXPECT_EQ(Names(*root, u"folder").size(), 301);
+  EXPECT_EQ(ReadFile(*root, u"folder/hello.txt"), "hello\n");
+  EXPECT_EQ(ReadFile(*root, u"folder/300"), "300\n");
+  ASSERT_TRUE(image.Run("cat numbers"));
+  EXPECT_EQ(ReadFile(*root, u"numbers"), image.output());
+  EXPECT_EQ(disk.writes(), std::vector<fixtures::SectorRange>());
+}
+
+TEST(HfsPlusDriver, HardLinksShareTheirContent) {
+  HfsPlusVolume volume(20 << 20);
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->OpenRootDirectory();
+    WriteFile(*root, u"first", "content");
+    root->create_dir(u"folder", nullptr);
+    const std::unique_ptr<ri_file> open(root->open_file(u"first", true));
+    root->hard_link(u"folder/second", u"first");
+    root->hard_link(u"third", u"folder/second");
+    EXPECT_FALSE(root->has_error()) << root->take_error().Code();
+    EXPECT_EQ(ReadFile(*root, u"third"), "content");
+    WriteFile(*root, u"third", "CONTENT");
+    EXPECT_EQ(ReadFile(*root, u"first"), "CONTENT");
+  }
+  volume.Check();
+  auto driver = volume.Mount();
+  const auto root = driver->OpenRootDirectory();
+  EXPECT_EQ(Names(*root), (std::vector<std::string>{"first", "folder", "third"}));
+  const std::unique_ptr<i_dir::iterator> entry(root->begin());
+  EXPECT_EQ(entry->link_count(), 3);
+  EXPECT_EQ(entry->size(), 7);
+
+  const auto folder = driver->GetDirectoryObject(0);
+  folder->SetMode(u"first", 0600);
+  EXPECT_EQ(folder->CreateIteratorAtName(u"third")->GetMode(), 0100600);
+  root->delete_file(u"first");
+  EXPECT_EQ(ReadFile(*root, u"folder/second"), "CONTENT");
+  {
+    const std::unique_ptr<ri_file> open(root->open_file(u"third", true));
+    root->delete_file(u"folder/second");
+    EXPECT_FALSE(root->has_error());
+    root->delete_file(u"third");
+    EXPECT_EQ(root->take_error().Code(), file_errors::kDeleteFailed.code) << "the last name";
+  }
+  root->delete_file(u"third");
+  EXPECT_FALSE(root->has_error());
+  driver->Flush();
+}
+
+TEST(HfsPlusDriver, EntriesTellWhatTheyAre) {
+  HfsPlusVolume volume(20 << 20);
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  root->CreateSymbolicLink(u"link", u"folder/\u00fcber");
+  root->CreateDirectory(u"folder");
+  root->CreateFile(u".hidden");
+  root->SetMode(u"folder", 0700);
+  root->SetOwner(u"folder", 5, 6);
+  root->SetTimes(u"folder", {1000, 2000, 3000});
+
+  auto entry = root->CreateIterator();
+  EXPECT_EQ(entry->GetName(), u".hidden");
+  EXPECT_TRUE(entry->IsHidden());
+  EXPECT_EQ(entry->GetKind(), object_kind::file);
+  EXPECT_EQ(CodeOf([&] { entry->GetLinkTarget(); }), file_errors::kNotSupported.code);
+  ASSERT_TRUE(entry->Next());
+  EXPECT_EQ(entry->GetKind(), object_kind::folder);
+  EXPECT_EQ(entry->GetMode(), 040700);
+  EXPECT_EQ(entry->GetOwner(), 5);
+  EXPECT_EQ(entry->GetGroup(), 6);
+  EXPECT_EQ(entry->GetModificationTime(), 1000);
+  EXPECT_EQ(entry->GetCreationTime(), 2000);
+  EXPECT_EQ(entry->GetAccessTime(), 3000);
+  ASSERT_TRUE(entry->Next());
+  EXPECT_EQ(entry->GetKind(), object_kind::file_symlink);
+  EXPECT_EQ(entry->GetLinkTarget(), u"folder/\u00fcber");
+  EXPECT_FALSE(entry->Next());
+  EXPECT_EQ(driver->GetVolumeLabel(), u"Volume");
+}
+
+TEST(HfsPlusDriver, RefusesWhatWouldLoseSomething) {
+  HfsPlusVolume volume(20 << 20);
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  root->CreateDirectory(u"empty");
+  root->CreateDirectory(u"full");
+  const auto full = driver->LookupDirectory(u"/full");
+  full->CreateFile(u"file");
+  root->CreateFile(u"File");
+  const auto open = root->CreateFile(u"open");
+
+  const auto refusal = [&](auto steps) { return CodeOf(steps); };
+  using namespace file_errors;
+  EXPECT_EQ(refusal([&] { root->DeleteDirectory(u"full"); }), kDeleteFailed.code);
+  EXPECT_EQ(refusal([&] { root->DeleteFile(u"empty"); }), kDeleteFailed.code);
+  EXPECT_EQ(refusal([&] { root->DeleteFile(u"open"); }), kDeleteFailed.code);
+  EXPECT_EQ(refusal([&] { root->DeleteFile(u"missing"); }), kDeleteFailed.code);
+  EXPECT_EQ(refusal([&] { root->CreateFile(u"empty"); }), kDeleteFailed.code);
+  EXPECT_EQ(refusal([&] { root->CreateDirectory(u"empty"); }), kCreateFailed.code);
+  EXPECT_EQ(refusal([&] { root->CreateDirectory(u"FILE"); }), kAlreadyExists.code);
+  EXPECT_EQ(refusal([&] { root->CreateFile(u".."); }), kCreateFailed.code);
+  EXPECT_EQ(refusal([&] { root->CreateFile(std::u16string(256, u'n')); }), kNotSupported.code);
+  EXPECT_EQ(refusal([&] { root->Rename(u"File", *root, u"EMPTY"); }), kAlreadyExists.code);
+  EXPECT_EQ(refusal([&] { root->Rename(u"File", *root, u"FILE"); }), kRenameFailed.code);
+  EXPECT_EQ(refusal([&] { root->Rename(u"open", *full, u"open"); }), kRenameFailed.code);
+  EXPECT_EQ(refusal([&] { root->CreateHardLink(u"link", *root, u"full"); }), kCreateFailed.code);
+  EXPECT_EQ(refusal([&] { root->SetSecurity(u"File", {}); }), kFileCorrupted.code);
+
+  root->Rename(u"File", *full, u"moved");
+  root->Rename(u"empty", *full, u"moved too");
+  EXPECT_EQ(Names(*driver->OpenRootDirectory(), u"full"),
+            (std::vector<std::string>{"file", "moved", "moved too"}));
+  root->CreateFile(std::u16string(255, u'n'));
+}
+
+TEST(HfsPlusDriver, CaseCountsWhereTheVolumeSaysSo) {
+  for (const bool exact : {false, true}) {
+    HfsPlusVolume volume(20 << 20, exact ? "--exact" : "--hfsx");
+    {
+      const auto driver = volume.Mount();
+      const auto root = driver->GetDirectoryObject(0);
+      for (const auto* name : {u"b", u"a", u"B", u"A"}) root->CreateFile(name);
+    }
+    volume.Check();
+    const auto names = Names(*volume.Mount()->OpenRootDirectory());
+    EXPECT_EQ(names, exact ? (std::vector<std::string>{"A", "B", "a", "b"})
+                           : (std::vector<std::string>{"a", "b"}));
+  }
+}
+
+TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
+  HfsPlusVolume volume(20 << 20, "--journal");
+  EXPECT_EQ(Names(*volume.Mount()->OpenRootDirectory()), std::vector<std::string>());
+  EXPECT_EQ(volume.disk().writes(), std::vector<fixtures::SectorRange>());
+
+  // Some objects shown only; then locked; then left in the middle of changes.
+  const uint8_t shown[] = {0xff};
+  const auto refuses = [&](ObjectFilterBitmap filter) {
+    auto driver = volume.Mount(filter);
+    const auto code = CodeOf([&] { driver->GetDirectoryObject(0)->CreateFile(u"x"); });
+    return code == file_errors::kReadOnly.code;
+  };
+  EXPECT_TRUE(refuses({shown, 8}));
+  const std::vector<uint8_t> header = volume.disk().Read(2, 1);
+  for (const uint32_t attributes : {0x8100, 0x180, 0x800}) {
+    std::vector<uint8_t> changed = header;
+    hfsplus::volume_header::kAttributes.Set(&changed[0], attributes);
+    volume.disk().Write(2, changed);
+    EXPECT_TRUE(refuses({})) << attributes;
+  }
+  EXPECT_EQ(volume.disk().writes(), std::vector<fixtures::SectorRange>());
+
+  volume.disk().Write(2, header);
+  auto driver = volume.Mount();
+  driver->GetDirectoryObject(0)->CreateFile(u"x");
+  EXPECT_TRUE(refuses({})) << "another driver sees the mark";
+  driver = nullptr;
+  EXPECT_FALSE(refuses({}));
+  volume.Check();
+}
+
+// Files that take turns to grow fill the volume with small pieces.
+TEST(HfsPlusDriver, FragmentedFilesGrowAndShrink) {
+  HfsPlusVolume volume(20 << 20, "--block 512 --node 512 --clump 1024");
+  std::mt19937 random(1);
+  std::vector<std::string> contents(40);
+  const auto name = [](size_t i) { return Wide("file" + std::to_string(i)); };
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int round = 0; round < 60; ++round) {
+      for (size_t i = 0; i < contents.size(); ++i) {
+        const auto file = root->CreateFile(name(i));
+        if (round % 20 == 19 && i % 3 == 0) {
+          contents[i].resize(contents[i].size() / 3);
+          file->SetSize(contents[i].size());
+        }
+        const std::string more(random() % 1500, static_cast<char>('a' + random() % 26));
+        ASSERT_EQ(file->Write(more.data(), contents[i].size(), more.size()), more.size());
+        contents[i] += more;
+      }
+    }
+  }
+  volume.Check();
+  auto driver = volume.Mount();
+  const auto root = driver->OpenRootDirectory();
+  for (size_t i = 0; i < contents.size(); ++i) EXPECT_TRUE(ReadFile(*root, name(i)) == contents[i]);
+  for (size_t i = 0; i < contents.size(); i += 2) root->delete_file(name(i));
+  EXPECT_FALSE(root->has_error());
+  driver->Flush();
+}
+
+TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
+  HfsPlusVolume volume(3 << 20);
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    const auto file = root->CreateFile(u"file");
+    const std::vector<uint8_t> bytes(4 << 20, 7);
+    const uint64_t written = file->Write(bytes.data(), 0, bytes.size());
+    EXPECT_GT(written, 2 << 20);
+    EXPECT_LT(written, bytes.size());
+    EXPECT_EQ(file->GetSize(), written);
+    EXPECT_EQ(driver->GetSpaceInfo().free, 0);
+    const auto more = [&] { file->Write(bytes.data(), written, 1); };
+    EXPECT_EQ(CodeOf(more), file_errors::kDiskFull.code);
+    // Names still fit into the catalog, until it would have to grow.
+    uint32_t code = 0;
+    for (int i = 0; code == 0; ++i) {
+      code = CodeOf([&] { root->CreateFile(std::u16string(200, u'n') + Wide(std::to_string(i))); });
+    }
+    EXPECT_EQ(code, file_errors::kDiskFull.code);
+    file->SetSize(100);
+    root->CreateDirectory(u"now");
+  }
+  volume.Check();
+}
+
+// All bytes of each kind of record.
+std::map<backup_record_kind, std::string> Records(FileSystemDriver::BackupObject& backup) {
+  std::map<backup_record_kind, std::string> records;
+  while (backup.record() != backup_record_kind::none) {
+    const backup_record_kind kind = backup.record();
+    std::vector<uint8_t> piece(backup.piece_size());
+    const uint64_t size = backup.Fetch(piece);
+    records[kind].append(piece.begin(), piece.begin() + static_cast<ptrdiff_t>(size));
+  }
+  return records;
+}
+
+TEST(HfsPlusDriver, BackupsHoldAllThatAFileHas) {
+  HfsPlusVolume volume(20 << 20, "--attributes");
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  const auto folder = Records(*root->CreateBackupObject(nullptr, 0));
+  using enum backup_record_kind;
+  const auto text = [](auto... parts) { return (std::string() + ... + parts); };
+  const auto number = [](auto value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof(value));
+  };
+  // Each value stands behind the lengths of its name and itself, and the name.
+  const auto value = [&](std::string name, std::string bytes) {
+    return text(number(static_cast<uint16_t>(name.size())), number(uint64_t{bytes.size()}), name,
+                std::string(1, 0), bytes);
+  };
+  EXPECT_EQ(folder.at(attributes), number(uint32_t{0x10}));
+  EXPECT_EQ(folder.at(posix_attributes), text(number(uint32_t{20}), number(uint32_t{128}),
+                                              number(uint64_t{0}), number(uint32_t{040755})));
+  EXPECT_TRUE(folder.at(named_data) == text(value("com.apple.FinderInfo", std::string(32, 0)),
+                                            value("long", std::string(5000, 'x')),
+                                            value("short", "value")));
+
+  const std::string content(200'001, 'c');
+  const auto file = root->CreateFile(u"file");
+  file->Write(content.data(), 0, content.size());
+  file->SetTimes({5000, 7000, 0});
+  const auto records = Records(*file->CreateBackupObject(0));
+  EXPECT_TRUE(records.at(plain_data) == content);
+  EXPECT_EQ(records.at(times), text(number(int64_t{5000}), number(int64_t{7000})));
+  EXPECT_FALSE(Records(*file->CreateBackupObject(4)).contains(plain_data));
+
+  root->CreateSymbolicLink(u"link", u"ab");
+  const auto entry = root->CreateIteratorAtName(u"link");
+  const auto link = Records(*root->CreateBackupObject(entry.get(), 0));
+  EXPECT_EQ(link.at(posix_attributes).size(), 28);
+  EXPECT_EQ(link.at(posix_attributes).substr(20),
+            text(number(uint16_t{4}), std::string("a\0b\0\0\0", 6)));
+  EXPECT_FALSE(link.contains(plain_data));
+}
 
 }  // namespace

@@ -1,0 +1,148 @@
+// Volumes and devices that fail.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/fixtures/code_of.h"
+#include "tests/fixtures/hfsplus_volume.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint64_t kSize = 3 << 20;
+
+std::u16string Name(int i) {
+  const std::string digits = std::to_string(i);
+  return std::u16string(digits.begin(), digits.end()) + std::u16string(80, u'n');
+}
+
+// Whatever does not throw.
+template <typename Steps>
+void Try(Steps steps) {
+  fixtures::CodeOf(steps);
+}
+
+void Fill(hfsplus::HFSPlusDriver& driver) {
+  const auto root = driver.GetDirectoryObject(0);
+  std::vector<std::shared_ptr<FileSystemDriver::FileObject>> files;
+  for (int i = 0; i < 40; ++i) files.push_back(root->CreateFile(Name(i)));
+  const Bytes bytes(1000, 'f');
+  for (int round = 0; round < 12; ++round) {
+    for (const auto& file : files) file->Write(bytes.data(), file->GetSize(), bytes.size());
+  }
+  root->CreateDirectory(u"folder");
+  const auto folder = driver.LookupDirectory(u"/folder");
+  folder->CreateHardLink(u"link", *root, Name(1));
+  folder->CreateSymbolicLink(u"symbolic", u"target");
+}
+
+// Reads and changes everything that can be reached.
+void Use(hfsplus::HFSPlusDriver& driver) {
+  Bytes buffer(70000);
+  for (const auto* path : {u"/", u"/folder"}) {
+    std::shared_ptr<FileSystemDriver::DirectoryObject> folder;
+    Try([&] { folder = driver.LookupDirectory(path); });
+    if (!folder) continue;
+    std::vector<std::u16string> names;
+    Try([&] {
+      const auto entry = folder->CreateIterator();
+      if (!entry) return;
+      do {
+        names.emplace_back(entry->GetName());
+        Try([&] { entry->GetSize(), entry->GetLinkCount(), entry->GetLinkTarget(); });
+      } while (names.size() < 200 && entry->Next());
+    });
+    for (size_t i = 0; i < names.size(); ++i) {
+      const std::u16string& name = names[i];
+      Try([&] { folder->OpenFileByName(name)->Read(buffer.data(), 0, buffer.size()); });
+      Try([&] {
+        const auto entry = folder->CreateIteratorAtName(name);
+        const auto backup = folder->CreateBackupObject(entry.get(), 0);
+        while (backup->record() != backup_record_kind::none) backup->Fetch(buffer);
+      });
+      if (i % 3 == 0) Try([&] { folder->DeleteFile(name); });
+      if (i % 3 == 1) Try([&] { folder->OpenFileByName(name)->Write("new", 5000, 3); });
+    }
+    for (int i = 100; i < 110; ++i) Try([&] { folder->CreateFile(Name(i)); });
+    Try([&] { folder->Rename(Name(2), *folder, u"renamed"); });
+  }
+}
+
+TEST(HfsPlusDamage, HarmsNobody) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192 --attributes");
+  Fill(*volume.Mount());
+  volume.Check();
+  fixtures::RecordingDisk& disk = volume.disk();
+  const Bytes sound = disk.Read(0, kSize / 512);
+  const Bytes header = disk.Read(2, 1);
+  // The volume's own files, without the header's copy of their places.
+  std::vector<uint64_t> places;
+  for (const size_t fork : {192, 272, 352}) {
+    hfsplus::ExtentsDescriptorArray extents;
+    ASSERT_TRUE(extents.AppendGroup(&header[fork + 16], kSize / 512));
+    for (const auto& extent : extents.extents()) {
+      for (uint64_t sector = extent.start; sector < extent.End(); ++sector) {
+        const bool is_used = std::ranges::any_of(disk.Read(sector, 1), std::identity());
+        if (is_used) places.push_back(sector);
+      }
+    }
+  }
+  places.insert(places.end(), 10, 2);
+
+  std::mt19937 random(11);
+  for (int round = 0; round < 50; ++round) {
+    Bytes damaged = sound;
+    for (int i = random() % 4; i >= 0; --i) {
+      const uint64_t sector = places[random() % places.size()];
+      constexpr uint8_t kExtremes[] = {0, 1, 0x7f, 0x80, 0xff};
+      const uint64_t offset = sector * 512 + random() % 511;
+      damaged[offset] =
+          random() % 2 ? kExtremes[random() % 5] : damaged[offset] ^ 1 << random() % 8;
+      if (random() % 2) damaged[offset + 1] = damaged[offset];
+    }
+    disk.Write(0, damaged);
+    SCOPED_TRACE(round);
+    Try([&] { Use(*volume.Mount()); });
+  }
+}
+
+// A device that fails one write, whichever it is, loses nothing that was there before.
+TEST(HfsPlusDamage, AFailedWriteLosesNothingOlder) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192");
+  Fill(*volume.Mount());
+  fixtures::RecordingDisk& disk = volume.disk();
+  const Bytes before = disk.Read(0, kSize / 512);
+  const Bytes expected(12000, 'f');
+
+  uint64_t writes = 1;
+  for (uint64_t failing = 0; failing < writes; failing += 1 + failing / 8) {
+    SCOPED_TRACE(failing);
+    disk.Write(0, before);
+    disk.ForgetWrites();
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    {
+      auto driver = volume.Mount();
+      const auto root = driver->GetDirectoryObject(0);
+      for (int i = 100; i < 160; ++i) Try([&] { root->CreateFile(Name(i)); });
+      for (int i = 0; i < 10; ++i) Try([&] { root->Rename(Name(i), *root, Name(i + 200)); });
+      Try([&] { driver->Flush(); });
+      Try([&] { root->OpenFileByName(Name(20))->Write(expected.data(), 12000, 12000); });
+    }
+    writes = disk.writes().size();
+    disk.Fail(Fdisk::IoOperation::kWrite, ~uint64_t{0});
+
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int i = 0; i < 40; ++i) {
+      std::shared_ptr<FileSystemDriver::FileObject> file;
+      Try([&] { file = root->OpenFileByName(Name(i)); });
+      if (!file) file = root->OpenFileByName(Name(i + 200));
+      Bytes bytes(12000);
+      ASSERT_EQ(file->Read(bytes.data(), 0, bytes.size()), bytes.size());
+      EXPECT_TRUE(bytes == expected) << i;
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "fs_formats/hfsplus/journal.h"
+#include "kernel/bytes.h"
+#include "tests/fixtures/code_of.h"
+#include "tests/fixtures/hfsplus_volume.h"
+
+namespace {
+
+using fixtures::CodeOf;
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint64_t kSector = 512;
+constexpr uint64_t kListSize = 4096;
+
+uint32_t Checksum(std::span<const uint8_t> bytes) {
+  uint32_t value = 0;
+  for (const uint8_t byte : bytes) value = (value << 8) ^ (value + byte);
+  return ~value;
+}
+
+// Writes transactions into the empty journal of a volume, as another system would.
+class JournalWriter {
+ public:
+  struct Block {
+    uint64_t sector;
+    uint32_t count;
+    char value;  // of every byte
+  };
+
+  JournalWriter(fixtures::RecordingDisk& disk, uint64_t start) : disk_(disk), end_(start) {
+    const Bytes header = disk.Read(2, 1);
+    const auto info_block = hfsplus::volume_header::kJournalInfoBlock.Get(&header[0]);
+    const Bytes info = disk.Read(uint64_t{info_block} * 8, 1);
+    first_ = hfsplus::journal_info::kOffset.Get(&info[0]) / kSector;
+    size_ = hfsplus::journal_info::kJournalSize.Get(&info[0]);
+    header_ = disk.Read(first_, 1);
+    StoreLe(&header_[8], start);
+    Finish();
+  }
+
+  void Add(const std::vector<Block>& blocks, bool spoil_last = false) {
+    Bytes list(kListSize);
+    StoreLe(&list[2], static_cast<uint16_t>(blocks.size() + 1));
+    StoreLe(&list[12], uint32_t{1});
+    Bytes contents;
+    for (size_t i = 0; i < blocks.size(); ++i) {
+      const Bytes content(blocks[i].count * kSector, static_cast<uint8_t>(blocks[i].value));
+      contents.insert(contents.end(), content.begin(), content.end());
+      uint8_t* const entry = &list[16 * (i + 2)];
+      StoreLe(entry, blocks[i].sector);
+      StoreLe(entry + 8, static_cast<uint32_t>(content.size()));
+      StoreLe(entry + 12, Checksum(content) ^ (spoil_last && i + 1 == blocks.size()));
+    }
+    StoreLe(&list[4], static_cast<uint32_t>(list.size() + contents.size()));
+    StoreLe(&list[8], Checksum(std::span(list).first(32)));
+    Append(list);
+    Append(contents);
+    Finish();
+  }
+
+  // Changes a field of the header, or of the last transaction's list.
+  template <typename T>
+  void SetHeader(size_t offset, T value) {
+    StoreLe(&header_[offset], value);
+    StoreHeader();
+  }
+  template <typename T>
+  void SetList(uint64_t list, size_t offset, T value) {
+    Bytes sector = disk_.Read(first_ + list / kSector, 1);
+    StoreLe(&sector[offset], value);
+    StoreLe(&sector[8], uint32_t{0});
+    StoreLe(&sector[8], Checksum(std::span(sector).first(32)));
+    disk_.Write(first_ + list / kSector, sector);
+  }
+
+  uint64_t first() const { return first_; }
+  uint64_t size() const { return size_; }
+  bool IsEmpty() const {
+    const Bytes header = disk_.Read(first_, 1);
+    return LoadLe<uint64_t>(&header[8]) == LoadLe<uint64_t>(&header[16]);
+  }
+
+ private:
+  void Append(const Bytes& bytes) {
+    for (size_t i = 0; i < bytes.size(); i += kSector) {
+      disk_.Write(first_ + end_ / kSector, {&bytes[i], &bytes[i] + kSector});
+      end_ += kSector;
+      if (end_ == size_) end_ = kSector;
+    }
+  }
+  void Finish() {
+    StoreLe(&header_[16], end_);
+    StoreHeader();
+  }
+  void StoreHeader() {
+    StoreLe(&header_[36], uint32_t{0});
+    StoreLe(&header_[36], Checksum(std::span(header_).first(44)));
+    disk_.Write(first_, header_);
+  }
+
+  fixtures::RecordingDisk& disk_;
+  uint64_t first_ = 0;  // sector
+  uint64_t size_ = 0;
+  uint64_t end_;
+  Bytes header_;
+};
+
+// A file of 24 sectors, which the journals change.
+class HfsPlusJournal : public testing::Test {
+ protected:
+  void SetUp() override {
+    const auto driver = volume.Mount();
+    const auto file = driver->GetDirectoryObject(0)->CreateFile(u"file");
+    const std::string text(24 * kSector, 'a');
+    file->Write(text.data(), 0, text.size());
+    home = file->GetExtent(0).first;
+  }
+
+  // One letter for each sector.
+  static std::string Letters(hfsplus::HFSPlusDriver& driver) {
+    const auto file = driver.GetDirectoryObject(0)->OpenFileByName(u"file");
+    std::string text(file->GetSize(), 0), letters;
+    file->Read(text.data(), 0, text.size());
+    for (size_t i = 0; i < text.size(); i += kSector) letters += text[i];
+    return letters;
+  }
+
+  fixtures::HfsPlusVolume volume{20 << 20, "--journal"};
+  uint64_t home = 0;
+};
+
+TEST_F(HfsPlusJournal, NewestCopiesAreSeenAndStoredWithTheFirstChange) {
+  // Near its end, so that the second transaction goes on at the start.
+  JournalWriter journal(volume.disk(), (8 << 20) - 2 * kListSize);
+  journal.Add({{home, 8, 'b'}, {home + 16, 1, 'b'}});
+  journal.Add({{home + 4, 8, 'c'}, {~uint64_t{0}, 3, 'x'}});
+  const std::string expected = "bbbbccccccccaaaabaaaaaaa";
+  volume.disk().ForgetWrites();
+  EXPECT_EQ(Letters(*volume.Mount()), expected);
+  EXPECT_TRUE(volume.disk().writes().empty());
+  EXPECT_FALSE(journal.IsEmpty());
+
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    const auto file = root->OpenFileByName(u"file");
+    file->Write("d", 0, 1);
+    EXPECT_TRUE(journal.IsEmpty());
+    EXPECT_EQ(Letters(*driver), "d" + expected.substr(1));
+  }
+  volume.Check();
+  EXPECT_EQ(Letters(*volume.Mount()), "d" + expected.substr(1));
+}
+
+// What another file puts into blocks that the journal still speaks of is newer than the journal.
+TEST_F(HfsPlusJournal, NewFilesAreNotOverwrittenByIt) {
+  JournalWriter journal(volume.disk(), kSector);
+  journal.Add({{home + 24, 40, 'b'}});  // free blocks behind the file
+  {
+    auto driver = volume.Mount();
+    const auto file = driver->GetDirectoryObject(0)->CreateFile(u"new");
+    const std::string text(64 * kSector, 'n');
+    file->Write(text.data(), 0, text.size());
+  }
+  auto driver = volume.Mount();
+  std::string text(64 * kSector, 0);
+  driver->GetDirectoryObject(0)->OpenFileByName(u"new")->Read(text.data(), 0, text.size());
+  EXPECT_EQ(text, std::string(64 * kSector, 'n'));
+}
+
+TEST_F(HfsPlusJournal, TransactionsThatWereNotFinishedDoNotCount) {
+  JournalWriter journal(volume.disk(), kSector);
+  journal.Add({{home, 1, 'b'}});
+  journal.Add({{home + 1, 1, 'c'}, {home + 2, 1, 'c'}}, /*spoil_last=*/true);
+  journal.Add({{home + 3, 1, 'd'}});
+  EXPECT_EQ(Letters(*volume.Mount()), "b" + std::string(23, 'a'));
+}
+
+TEST_F(HfsPlusJournal, DamageIsRefused) {
+  JournalWriter journal(volume.disk(), kSector);
+  journal.Add({{home, 1, 'b'}});
+  const Bytes good_header = volume.disk().Read(journal.first(), 1);
+  const Bytes good_list = volume.disk().Read(journal.first() + 1, 1);
+  const auto code = [&] {
+    const uint32_t result = CodeOf([&] { volume.Mount(); });
+    volume.disk().Write(journal.first(), good_header);
+    volume.disk().Write(journal.first() + 1, good_list);
+    return result;
+  };
+  ASSERT_EQ(code(), 0);
+  constexpr uint32_t kDamaged = file_errors::kFileCorrupted.code;
+
+  const std::pair<size_t, uint64_t> header_fields[] = {
+      {0, 0x4c4e4a78}, {4, 0x78563412}, {32, 2048}, {32, 1 << 20}, {40, 1024}, {24, 4096}};
+  for (const auto& [offset, value] : header_fields) {
+    journal.SetHeader(offset, static_cast<uint32_t>(value));
+    EXPECT_EQ(code(), kDamaged) << "header " << offset;
+    journal.SetHeader(offset, LoadLe<uint32_t>(&good_header[offset]));
+  }
+  for (const uint64_t end : {uint64_t{0}, uint64_t{513}, uint64_t{1024}, journal.size()}) {
+    journal.SetHeader(16, end);
+    EXPECT_EQ(code(), kDamaged) << "end " << end;
+    journal.SetHeader(16, LoadLe<uint64_t>(&good_header[16]));
+  }
+  for (const uint16_t count : {0, 256, 65535}) {
+    journal.SetList(kSector, 2, count);
+    EXPECT_EQ(code(), kDamaged) << count << " blocks";
+  }
+  for (const uint32_t size : {0u, 100u, 1024u, 0xfffffe00u}) {
+    journal.SetList(kSector, 40, size);
+    EXPECT_EQ(code(), kDamaged) << "block of " << size;
+  }
+  // Homes outside the volume and within the journal.
+  for (const uint64_t sector : {uint64_t{40960}, ~uint64_t{1}, journal.first()}) {
+    journal.SetList(kSector, 32, sector);
+    EXPECT_EQ(code(), kDamaged) << "home " << sector;
+  }
+  journal.SetList(kSector, 4, 100u);
+  EXPECT_EQ(code(), kDamaged) << "bytes used";
+}
+
+TEST_F(HfsPlusJournal, ANewOneIsInitialisedWithTheFirstChange) {
+  const uint64_t info_sector =
+      8 * hfsplus::volume_header::kJournalInfoBlock.Get(&volume.disk().Read(2, 1)[0]);
+  Bytes info = volume.disk().Read(info_sector, 1);
+  hfsplus::journal_info::kFlags.Set(&info[0], 5);
+  volume.disk().Write(info_sector, info);
+  const uint64_t journal = hfsplus::journal_info::kOffset.Get(&info[0]) / kSector;
+  volume.disk().Write(journal, Bytes(kSector));
+  volume.disk().ForgetWrites();
+
+  EXPECT_EQ(Letters(*volume.Mount()), std::string(24, 'a'));
+  EXPECT_TRUE(volume.disk().writes().empty());
+  volume.Mount()->GetDirectoryObject(0)->CreateFile(u"new");
+  info = volume.disk().Read(info_sector, 1);
+  EXPECT_EQ(hfsplus::journal_info::kFlags.Get(&info[0]), 1);
+  EXPECT_EQ(LoadLe<uint32_t>(&volume.disk().Read(journal, 1)[0]), 0x4a4e4c78);
+  EXPECT_EQ(Letters(*volume.Mount()), std::string(24, 'a'));
+}
+
+}  // namespace
