@@ -54,6 +54,22 @@ TEST(NtfsCopy, KeepsEveryFile) {
   }
 }
 
+// The list of all file records' clusters is so long that it lies in several of them.
+TEST(NtfsCopy, FindsScatteredFileRecords) {
+  NtfsImage source(24 << 20);
+  ASSERT_EQ(source.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() + " scatter $img"),
+            "");
+  ASSERT_EQ(source.Run("ntfsinfo -f -i 0 $img | grep ATTRIBUTE_LIST"), "");
+  const std::string files = source.List();
+  for (const uint32_t cluster : {1024, 4096, 8192}) {
+    SCOPED_TRACE(cluster);
+    NtfsImage target(48 << 20);
+    Copy(source, target, cluster);
+    EXPECT_EQ(target.FindFaults(), "");
+    EXPECT_EQ(target.List(), files);
+  }
+}
+
 // Onto itself: the old and the new place overlap.
 TEST(NtfsCopy, MovesWithinADrive) {
   constexpr uint64_t kMib = 2048;  // sectors

@@ -55,7 +55,6 @@ class NtfsImage {
   std::string path() const { return image_.path(); }
   const std::string& output() const { return image_.output(); }
 
- private:
   static std::string Script() { return "python3 " ZAR_TESTS "/fixtures/ntfs_files.py"; }
 
   fixtures::DiskImage image_;

@@ -45,33 +45,50 @@ void ClusterDemand::TakeWhole(uint64_t first, uint64_t clusters) {
   runs_.push_back({first * ratio_.source, 0, units});
 }
 
-void ClusterDemand::TakeUsedClusters(const Bitmap& used) {
-  const uint64_t leading =
-      DivideUp(volume_.leading_records() * volume_.record_sectors(), volume_.cluster_sectors());
-  const uint64_t mirror =
-      DivideUp(volume_.mirror_records() * volume_.record_sectors(), volume_.cluster_sectors());
-  std::vector<BitRun> whole = {
-      {volume_.boot().mft_cluster, volume_.boot().mft_cluster + leading},
-      {volume_.boot().mirror_cluster, volume_.boot().mirror_cluster + mirror}};
-  std::ranges::sort(whole, {}, &BitRun::from);
-  whole.insert(whole.begin(), {0, volume_.boot_clusters()});
+// A list of the MFT's pieces must not depend on itself. When it would have to be made anew, the
+// pieces are put together instead.
+bool ClusterDemand::MustJoinMft() const {
+  if (ratio_.source == 1) return false;
+  FileRecordBuffer record(volume_);
+  record.Load(system_record::kMft);
+  return FileAttributes(volume_, record).has_list();
+}
+
+void ClusterDemand::TakeUsedClusters(Bitmap used) {
+  const auto clusters_of = [&](uint64_t records) {
+    return DivideUp(records * volume_.record_sectors(), volume_.cluster_sectors());
+  };
+  const auto take_group = [&](std::span<const ntfs::Run> runs) {
+    groups_.push_back({blocks_.size(), blocks_.size() + runs.size()});
+    for (const ntfs::Run& run : runs) {
+      TakeWhole(run.lcn, run.length);
+      used.SetRange(run.lcn, run.lcn + run.length, false);
+    }
+  };
+  const uint64_t mft = volume_.boot().mft_cluster;
+  const uint64_t mirror = volume_.boot().mirror_cluster;
+  std::vector<ntfs::Run> whole = {{0, mft, clusters_of(volume_.leading_records())},
+                                  {0, mirror, clusters_of(volume_.mirror_records())}};
+  take_group(std::vector<ntfs::Run>{{0, 0, volume_.boot_clusters()}});
+  if (MustJoinMft()) {
+    take_group(volume_.mft_runs().runs());
+    whole.erase(whole.begin());
+  }
+  std::ranges::sort(whole, {}, &ntfs::Run::lcn);
 
   uint64_t position = 0;
   const auto take_up_to = [&](uint64_t end) {
-    while (true) {
-      const BitRun run = used.FindSetRun(position, end);
-      if (run.length() == 0) break;
+    for (BitRun run = used.FindSetRun(position, end); run.length() > 0;
+         run = used.FindSetRun(run.to, end)) {
       TakeWhole(run.from, run.length());
-      position = run.to;
     }
     position = end;
   };
-  for (const BitRun& each : whole) {
-    if (each.from < position) throw FullCopyingRequired(Here());
-    take_up_to(each.from);
-    groups_.push_back({blocks_.size(), blocks_.size() + 1});
-    TakeWhole(each.from, each.length());
-    position = each.to;
+  for (const ntfs::Run& each : whole) {
+    if (each.lcn < position) throw FullCopyingRequired(Here());
+    take_up_to(each.lcn);
+    take_group({&each, 1});
+    position = each.lcn + each.length;
   }
   take_up_to(used.count());
 }

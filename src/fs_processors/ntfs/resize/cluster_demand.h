@@ -47,7 +47,8 @@ class ClusterDemand {
   const std::vector<Group>& groups() const { return groups_; }
 
  private:
-  void TakeUsedClusters(const Bitmap& used);
+  void TakeUsedClusters(Bitmap used);
+  bool MustJoinMft() const;
   void TakeFiles(const Bitmap& records, const Bitmap* kept_files);
   void TakeAttribute(const ntfs::Attribute& first, const ntfs::RunList& runs);
   void TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length);
