@@ -12,14 +12,21 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "encryption/encrypted_object.h"
 #include "file_access/streams.h"
 #include "fs_formats/bitmap.h"
 #include "fs_formats/sector_device.h"
+#include "fs_processors/file_filter.h"
 #include "fs_processors/partition_info.h"
+#include "image_engine/change_block_tracker.h"
 #include "image_engine/codec/compressor.h"
+#include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/image_file_writer.h"
 #include "image_engine/image_list.h"
 #include "image_engine/streams/image_stream.h"
 
@@ -47,6 +54,49 @@ class BackupImageReaderBase : public virtual Crypto::EncryptedObject {
   virtual uint64_t GetDataSize() = 0;  // where the data in its stream ends
 };
 
+// How a long operation is followed and ended. All may be null.
+struct WorkControl {
+  const CancelFlag* cancel = nullptr;
+  resizer::ProgressCallback* progress = nullptr;
+  uint64_t* progress_counter = nullptr;
+};
+
+// One of the files that an archive consists of.
+struct ArchiveVolume {
+  uint64_t start;  // in the archive's data
+  uint64_t size;
+  uint32_t number;  // from 0
+
+  bool operator==(const ArchiveVolume&) const = default;
+};
+
+// What a backup noted of one of a partition's files.
+struct StoredFileNote {
+  std::u16string first_text;
+  std::u16string second_text;
+  std::vector<uint8_t> data;
+
+  bool operator==(const StoredFileNote&) const = default;
+};
+
+// A new image, or one that grows by points in time of another.
+struct CloneTarget {
+  resizer::ImageFileWriter& writer;  // appends to `output`; has the image's key, if there is one
+  raccess_file& output;
+  resizer::ImageStreamInfo& info;  // what the image says so far; new when everything is written
+
+  uint32_t compression = resizer::compression::kFast;  // of chunks that are compressed anew
+  uint32_t first_type = resizer::PointInTime::kLater;  // when there are points in time already
+  uint64_t size_quota = INT64_MAX;                     // bytes of the whole image
+};
+
+struct CloneOptions {
+  WorkControl control{};
+  resizer::ChunkTransformer* transformer = nullptr;  // not owned
+  bool new_identifiers = false;
+};
+
+// While an operation reads the image, all others of the image wait, devices included.
 class BackupImageReader : public BackupImageReaderBase {
  public:
   virtual std::u16string_view GetName() const = 0;  // empty: none
@@ -73,6 +123,63 @@ class BackupImageReader : public BackupImageReaderBase {
   virtual Common::Error GetGroupDescriptor(uint32_t item, resizer::GroupDescriptor& out) const = 0;
   virtual Common::Error GetExtraFileDescriptor(uint32_t item,
                                                resizer::ExtraFileDescriptor& out) const = 0;
+
+  // The text that was stored with a point in time, and the volumes that hold nothing but its data.
+  virtual Common::Error ReadPitMetadata(uint32_t item, std::string& text) = 0;
+  virtual Common::Error GetPitVolumes(uint32_t item, std::vector<ArchiveVolume>& volumes) = 0;
+  // What was stored with a partition. The notes are appended.
+  virtual Common::Error ReadPartitionFileList(uint32_t item,
+                                              std::vector<StoredFileNote>& files) = 0;
+  virtual Common::Error ReadPartitionProperty(uint32_t item, std::string& value) = 0;
+
+  // The disk's sectors, as far as they were stored; and a file. Null when that fails.
+  virtual std::unique_ptr<Fdisk::SimpleDisk> OpenDisk(uint32_t item) = 0;
+  virtual std::unique_ptr<ri_file> OpenExtraFile(uint32_t item) = 0;
+  // Opens several partitions and tells the archive what is read of each first: what finds its
+  // files. `filter`, which may be null, leaves some of them out there.
+  virtual Common::Error OpenPartitionDisks(
+      std::span<const uint32_t> items, FileFilter* filter,
+      std::vector<std::unique_ptr<VirtualPartitionImage>>& disks) = 0;
+  // Tells the archive that this part of the partitions will be read.
+  virtual Common::Error PrefetchPartitionMetadata(std::span<const uint32_t> items) = 0;
+
+  // The partition's figures, found by an analysis when the backup did not store them. It happens
+  // once; GetPartition has its figures, too, from then on. Of `info`, the cancel flag counts.
+  virtual Common::Error AnalyzePartitionItem(uint32_t item, PartitionInfo& info) = 0;
+  virtual Common::Error FilterPartitionFiles(uint32_t item, FileFilter* filter,
+                                             uint32_t option) = 0;
+
+  // Restoring. Blocks that the image does not hold keep what the target has there.
+  //
+  // Writes a disk's stored sectors to the same places of `target`.
+  virtual Common::Error CopyDisk(uint32_t item, Fdisk::SimpleDisk& target,
+                                 const WorkControl& control) = 0;
+  // Puts a partition where `target` tells, which has its figures afterwards. Without a kind in the
+  // parameters its sectors come back as they were, and the file system is then fitted to its new
+  // place; with one, it is copied, and may be resized. With `incremental_restore`, what the target
+  // has already is not written again, as far as that can be told; `tracker` may be null.
+  virtual Common::Error RestorePartitionTo(uint32_t item, PartitionInfo& target,
+                                           const ResizeParameters& parameters,
+                                           Fdisk::ChangeBlockTracker* tracker) = 0;
+  // Only the sectors, whatever they hold; and only those chunks that are not the same in an older
+  // item, which the target holds. Of the parameters, the progress counts.
+  virtual Common::Error RestorePartitionSectors(uint32_t item, const PartitionPlace& target,
+                                                const ResizeParameters& parameters) = 0;
+  virtual Common::Error RestorePartitionChanges(uint32_t newer_item, uint32_t older_item,
+                                                const PartitionPlace& target,
+                                                const ResizeParameters& parameters) = 0;
+  // Makes a partition consistent that was restored from the item by its sectors.
+  virtual Common::Error FixupRestoredPartition(uint32_t item, const PartitionInfo& target,
+                                               const ResizeParameters& parameters) = 0;
+
+  // Read and decompress everything that a restore of the items would need; a point in time stands
+  // for all its items. CorruptImage when something is damaged.
+  virtual Common::Error CheckItems(std::span<const uint32_t> items, const WorkControl& control) = 0;
+  virtual Common::Error CheckArchive(const WorkControl& control) = 0;
+
+  // Copies points in time, with all that they need, to another image.
+  virtual Common::Error ClonePits(const CloneTarget& target, std::span<const uint32_t> items,
+                                  const CloneOptions& options) = 0;
 
   // Closes the archive's files; the next access opens them again.
   virtual Common::Error Dismount() = 0;

@@ -4,8 +4,14 @@
 
 namespace resizer {
 
+void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
+                    const Bitmap& kept_files) {
+  if (kept_files.count() == 0) return FixupPartition(info, parameters);
+  FixupPartitionWithExclusions(info, parameters, kept_files);
+}
+
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
-                     Fdisk::SimpleDisk& disk) {
+                     const Bitmap& kept_files, Fdisk::SimpleDisk& disk) {
   if (!descriptor.sector_by_sector) {
     PartitionInfo place = info;
     place.drive = &disk;
@@ -15,7 +21,7 @@ void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descr
     parameters.kind = info.kind;
     parameters.fixed_layout = true;
     parameters.keep_geometry = true;
-    FixupPartition(place, parameters);
+    FixupKeptFiles(place, parameters, kept_files);
   }
   Common::Error status;
   disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);

@@ -2,15 +2,21 @@
 // sound, whatever state the backup met it in.
 #pragma once
 
+#include "fs_formats/bitmap.h"
 #include "fs_formats/sector_device.h"
 #include "fs_processors/partition_info.h"
 #include "image_engine/item_descriptors.h"
 
 namespace resizer {
 
+// FixupPartition; with bits in `kept_files`, only these files stay.
+void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
+                    const Bitmap& kept_files);
+
 // `disk` holds the partition from its sector 0 on; the changes are committed. One that was stored
-// without regard to its file system stays as it is. Throws Common::Error.
+// without regard to its file system stays as it is. With bits in `kept_files` it loses all other
+// files: the image has no data of them. Throws Common::Error.
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
-                     Fdisk::SimpleDisk& disk);
+                     const Bitmap& kept_files, Fdisk::SimpleDisk& disk);
 
 }  // namespace resizer

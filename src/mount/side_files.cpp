@@ -56,11 +56,12 @@ std::unique_ptr<rio_file> CreateSideFile(rio_dir& folder, std::u16string_view na
 }
 
 // Everything that changes is in the disk's side file afterwards.
-void RepairItem(BackupImageReader& image, uint32_t item, SimpleDiskRedirector& disk) {
+void RepairItem(BackupImageReader& image, uint32_t item, const Bitmap& kept_files,
+                SimpleDiskRedirector& disk) {
   PartitionInfo info;
   resizer::PartitionDescriptor descriptor;
   ThrowIfFailed(Here(), image.GetPartition(item, info, descriptor));
-  resizer::RepairPartition(info, descriptor, disk);
+  resizer::RepairPartition(info, descriptor, kept_files, disk);
 }
 
 }  // namespace
@@ -73,11 +74,12 @@ void BuildMountFiles(const MountContext& context) {
   const std::unique_ptr<rio_dir> mount_folder = OpenMountFolder(context);
   for (const MountItem& item : context.items) {
     std::unique_ptr<VirtualPartitionImage> partition = OpenItemPartition(*image, item.value);
+    const Bitmap kept_files = partition->GetKeptFiles();
     const std::u16string name = base_name + u"." + FormatUInt32(item.value) + u".mount";
     const std::unique_ptr<SimpleDiskRedirector> disk =
         MakeSimpleDiskRedirector(std::move(partition), CreateSideFile(*mount_folder, name));
     if (!disk) throw Common::Error(Here(), kImageFailed);
-    RepairItem(*image, item.value, *disk);
+    RepairItem(*image, item.value, kept_files, *disk);
   }
   image->Dismount();  // the archive closes its files anyway when it goes
 }

@@ -36,6 +36,54 @@ void Copy(NtfsImage& from, NtfsImage& to, uint32_t cluster) {
   EXPECT_TRUE(source.writes().empty());
 }
 
+// A volume of 4 KiB clusters as a record describes it.
+PartitionInfo RecordOf(uint64_t used_clusters) {
+  PartitionInfo info;
+  info.kind = FileSystemKind::kNtfs;
+  info.valid = true;
+  info.sector_size = 512;
+  info.block_size = 8;
+  info.block_count = 2'000'000;
+  info.sector_count = info.file_system_sectors = 16'000'001;
+  info.record_size = 1024;
+  info.record_count = 100'000;
+  info.boot_area_sectors = 16;
+  // Each larger cluster holds a little less.
+  for (unsigned k = 0; k < 8; ++k) info.ntfs.needed_clusters[k] = (used_clusters >> k) + 1000 * k;
+  return info;
+}
+
+TEST(NtfsTarget, IsCalculatedFromARecord) {
+  PartitionInfo target;
+  target.sector_size = 512;
+  target.sector_count = 16'000'001;
+  ResizeParameters parameters = WithClusters(0);
+  parameters.smallest_size = true;
+  CalculateTargetParameters(target, RecordOf(1'000'000), parameters);
+  EXPECT_EQ(target.block_count, 1'000'547u);
+  EXPECT_EQ(target.sector_count, 8'004'377u);
+  EXPECT_EQ(target.free_blocks, 0u);
+
+  // A log file of half a hundredth of the volume, but at least 2 and at most 64 MiB.
+  for (const auto& [gib, mib] : {std::pair{1, 7}, {10, 53}, {100, 64}}) {
+    target = {};
+    target.sector_size = 512;
+    target.sector_count = uint64_t{2} * 1024 * 1024 * gib;
+    CalculateTargetParameters(target, RecordOf(1000), WithClusters(0));
+    EXPECT_EQ(target.journal_blocks * 4096 >> 20, mib);
+  }
+
+  target.sector_count = 8'004'376;
+  EXPECT_THROW(CalculateTargetParameters(target, RecordOf(1'000'000), WithClusters(0)),
+               ResizeImpossible);
+  PartitionInfo odd = RecordOf(1000);
+  odd.block_count = uint64_t{1} << 63;
+  EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(0)), Common::Error);
+  odd = RecordOf(1000);
+  odd.analysis_flags = PartitionInfo::kUnsupportedCompression;
+  EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(8192)), ResizeImpossible);
+}
+
 // To another drive and back. On the way, the other programs cannot read all compressed files: they
 // know only one ratio between those and clusters.
 TEST(NtfsCopy, KeepsEveryFile) {

@@ -337,9 +337,9 @@ TEST(ImageMounterRefusals, LeavePartitionsOutThatCannotBePrepared) {
       {[](auto&, PartitionItem&) {}, 0},
       {Deduplicate, resizer_errors::kDeduplicatedArchive.code},
       {[](auto&, PartitionItem& partition) {
-         partition.ranges[PartitionItem::kKeptFiles] = {0, 10};
+         partition.ranges[PartitionItem::kKeptFiles] = {uint64_t{1} << 40, 10};
        },
-       file_errors::kNotSupported.code},
+       resizer_errors::kCorruptArchive.code},
       {[](auto&, PartitionItem& partition) { partition.info.kind = FileSystemKind{3}; },
        resizer_errors::kInvalidFormat.code},
   };

@@ -5,127 +5,17 @@
 #include <random>
 #include <thread>
 
-#include "archive_media/archive_requests.h"
 #include "encryption/create_protection.h"
 #include "file_access/windows/file_times.h"
 #include "fs_processors/errors.h"
-#include "image_engine/image_interfaces.h"
-#include "image_engine/list/image_list_writer.h"
-#include "image_engine/random_access/random_access_stream.h"
-#include "tests/fixtures/memory_file.h"
-#include "tests/fixtures/stored_partition.h"
+#include "tests/image_engine/image_maker.h"
 
 namespace resizer {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-using Fdisk::IoOperation;
+using namespace image_maker;
 using testing::ElementsAre;
 using testing::Pair;
-
-constexpr uint32_t kBlockSize = 512;
-
-// An archive in volumes of `volume_length` bytes; 0: it has none and knows no requests about them.
-class Archive : public fixtures::MemoryFile {
- public:
-  explicit Archive(Bytes bytes = {}, uint64_t volume_length = 0)
-      : MemoryFile(std::move(bytes)), volume_length_(volume_length) {}
-
-  void control(control_request& request) override {
-    if (request.As<CommitRequest>()) return;
-    if (volume_length_ == 0) return MemoryFile::control(request);
-    if (auto* volume = request.As<VolumeInfoRequest>()) {
-      volume->start = volume->position / volume_length_ * volume_length_;
-    } else if (auto* preload = request.As<PreloadRequest>()) {
-      preloaded.emplace_back(preload->offset, preload->length);
-    } else if (request.As<DismountRequest>()) {
-      ++dismounts;
-    } else {
-      MemoryFile::control(request);
-    }
-  }
-
-  std::vector<std::pair<int64_t, int64_t>> preloaded;
-  int dismounts = 0;
-
- private:
-  const uint64_t volume_length_;
-};
-
-// Makes an image with one point in time. Members may be changed before Finish.
-struct ImageMaker {
-  explicit ImageMaker(const EncryptionKeyBlob* encryption_key = nullptr)
-      : key(encryption_key), writer(file) {
-    if (key) writer.SetEncryption(*key);
-    PointInTime point;
-    point.time = 1'000'000'000;
-    point.bias = 60;
-    info.items.AppendItem(ImageItem(point));
-  }
-
-  PartitionItem& AddPartition(ImageRange chunk_index, const ChunkGeometry& geometry,
-                              const Bytes& sectors) {
-    PartitionItem partition;
-    partition.info.sector_size = geometry.sector_size();
-    partition.info.file_system_sectors = sectors.size() / geometry.sector_size();
-    partition.ranges[PartitionItem::kChunkIndex] = chunk_index;
-    return *info.items.AppendItem(ImageItem(std::move(partition))).As<PartitionItem>();
-  }
-
-  PartitionItem& AddSequential(const ChunkGeometry& geometry, const Bytes& sectors,
-                               uint32_t compression = compression::kFast) {
-    writer.BeginAppend(file);
-    const ImageRange index = fixtures::StorePartition(writer, geometry, compression, sectors);
-    return AddPartition(index, geometry, sectors);
-  }
-
-  PartitionItem& AddRandomAccess(const ChunkGeometry& geometry, const Bytes& sectors) {
-    info.block_size = kBlockSize;
-    writer.BeginAppend(file);
-    writer.PadToMultiple(kBlockSize);
-    BlockStorage blocks(file);
-    if (key) blocks.SetKey(*key);
-    blocks.SetBlockSize(kBlockSize);
-    FreeBlockList free_blocks(blocks, kNoBlock);
-    const uint64_t count = sectors.size() / geometry.sector_size();
-    const auto stream = RandomAccessStream::Create({file, blocks, count}, geometry,
-                                                   {free_blocks, writer, file, compression::kFast});
-    Common::Error status;
-    stream->Io(status, IoOperation::kWrite, 0, const_cast<uint8_t*>(sectors.data()), count);
-    EXPECT_FALSE(status);
-    stream->Io(status, IoOperation::kCommit, 0, nullptr, 0);
-    EXPECT_FALSE(status);
-    return AddPartition(stream->header_range(), geometry, sectors);
-  }
-
-  Bytes Finish() {
-    writer.BeginAppend(file);
-    WriteImageList(writer, info);
-    return file.bytes();
-  }
-
-  const EncryptionKeyBlob* const key;
-  Archive file;
-  ImageFileWriter writer;
-  ImageStreamInfo info;
-};
-
-// Data that compresses, with stretches of zeros.
-Bytes MakeSectors(size_t size, uint32_t seed) {
-  std::mt19937 random(seed);
-  Bytes sectors(size);
-  for (size_t i = 0; i < size; i += 700) {
-    if (random() % 3 == 0) continue;
-    for (size_t j = i; j < std::min(i + 700, size); j += 5) sectors[j] = random();
-  }
-  return sectors;
-}
-
-std::unique_ptr<BackupImageReader> OpenImage(Bytes image) {
-  std::unique_ptr<BackupImageReader> reader;
-  EXPECT_FALSE(CreateBackupImageReader(std::make_unique<Archive>(std::move(image)), reader));
-  return reader;
-}
 
 std::unique_ptr<VirtualPartitionImage> OpenDisk(BackupImageReader& image, uint32_t item) {
   std::unique_ptr<VirtualPartitionImage> disk;

@@ -1,6 +1,9 @@
 #include "fs_formats/ext/attribute_block.h"
 
+#include <algorithm>
+
 #include "fs_formats/bitmap.h"
+#include "fs_formats/ext/inode.h"
 
 namespace ext::attribute_block {
 
@@ -17,8 +20,9 @@ constexpr Field<uint8_t> kNameIndex{1};
 constexpr Field<uint16_t> kValueOffset{2};
 constexpr Field<uint32_t> kValueInode{4};
 constexpr Field<uint32_t> kValueSize{8};
+constexpr Field<uint32_t> kHash{12};
 
-uint32_t RoundUp(uint32_t size) { return (size + 3) & ~3u; }
+constexpr uint64_t RoundUp(uint64_t size) { return (size + 3) & ~uint64_t{3}; }
 
 }  // namespace
 
@@ -27,26 +31,50 @@ bool IsValid(std::span<const uint8_t> block) {
          kReferenceCount.Get(block.data()) != 0;
 }
 
-bool HasSoundEntries(std::span<const uint8_t> block) {
-  Bitmap taken(block.size());
-  taken.SetRange(0, kHeadSize, true);
-  size_t position = kHeadSize;
-  while (position + 4 <= block.size()) {
-    const uint8_t* entry = &block[position];
+namespace {
+
+uint32_t HashOf(std::span<const uint8_t> name, std::span<const uint8_t> value) {
+  uint32_t hash = 0;
+  for (const uint8_t letter : name) hash = hash << 5 ^ hash >> 27 ^ letter;
+  for (size_t at = 0; at < value.size(); at += 4) {
+    hash = hash << 16 ^ hash >> 16 ^ LoadLe<uint32_t>(&value[at]);
+  }
+  return hash;
+}
+
+// Entries from `position` on, whose values are counted from `base`. The bytes before `position` are
+// no place for values.
+bool AreSound(std::span<const uint8_t> bytes, size_t position, size_t base, bool may_lack_hash) {
+  Bitmap taken(bytes.size());
+  taken.SetRange(0, position, true);
+  while (position + 4 <= bytes.size()) {
+    const uint8_t* entry = &bytes[position];
     if (LoadLe<uint32_t>(entry) == 0) return taken.ClaimRange(position, position + 4);
-    if (position + kEntrySize > block.size()) return false;
-    const uint32_t length = RoundUp(kEntrySize + kNameLength.Get(entry));
-    const uint64_t value = kValueOffset.Get(entry);
-    const uint64_t value_size = kValueSize.Get(entry);
+    if (position + kEntrySize > bytes.size()) return false;
+    const uint32_t name_length = kNameLength.Get(entry);
+    const uint64_t length = RoundUp(kEntrySize + name_length);
+    const uint64_t value = base + kValueOffset.Get(entry);
+    const uint64_t value_size = RoundUp(kValueSize.Get(entry));
     if (kNameIndex.Get(entry) == 0 || kValueInode.Get(entry) != 0 ||
         !taken.ClaimRange(position, position + length) ||
         (value_size > 0 && !taken.ClaimRange(value, value + value_size))) {
+      return false;
+    }
+    const std::span name = bytes.subspan(position + kEntrySize, name_length);
+    const uint32_t hash = kHash.Get(entry);
+    // Systems disagree on other letters.
+    const bool is_plain = std::ranges::all_of(name, [](uint8_t letter) { return letter < 0x80; });
+    if (is_plain && !(may_lack_hash && hash == 0) &&
+        hash != HashOf(name, value_size > 0 ? bytes.subspan(value, value_size)
+                                            : std::span<const uint8_t>())) {
       return false;
     }
     position += length;
   }
   return false;
 }
+
+}  // namespace
 
 std::optional<std::vector<Attribute>> ReadEntries(std::span<const uint8_t> bytes, size_t position,
                                                   size_t base) {
@@ -68,6 +96,17 @@ std::optional<std::vector<Attribute>> ReadEntries(std::span<const uint8_t> bytes
     position = end;
   }
   return attributes;
+}
+
+bool HasSoundEntries(std::span<const uint8_t> block) {
+  return AreSound(block, kHeadSize, 0, false);
+}
+
+bool HasSoundEntriesInInode(std::span<const uint8_t> record) {
+  if (record.size() <= inode::kSmallestSize) return true;
+  const size_t start = inode::kSmallestSize + inode::kExtraSize.Get(record.data());
+  if (start + 8 > record.size() || LoadLe<uint32_t>(&record[start]) != kMagicValue) return true;
+  return AreSound(record, start + 4, start + 4, true);
 }
 
 }  // namespace ext::attribute_block

@@ -1,5 +1,5 @@
-// A block with the extended attributes of one or more inodes: a head, entries behind it, and their
-// values from the end of the block on.
+// Extended attributes. Some lie in the rest of their inode's record, the others in a block that
+// inodes with the same ones share: a head, entries behind it, and their values from the end on.
 #pragma once
 
 #include <cstddef>
@@ -22,6 +22,8 @@ inline constexpr fs_formats::Field<uint32_t> kBlockCount{8};
 bool IsValid(std::span<const uint8_t> block);
 // Whether the entries are too, and neither they nor their values overlap.
 bool HasSoundEntries(std::span<const uint8_t> block);
+// The same for those in an inode's record, if there are any.
+bool HasSoundEntriesInInode(std::span<const uint8_t> record);
 
 inline constexpr size_t kEntries = 32;  // where they begin
 

@@ -64,6 +64,16 @@ std::optional<uint64_t> CountIndirectBlocks(uint64_t blocks, uint32_t block_size
   return count;
 }
 
+uint64_t LargestFile(uint32_t block_size, bool has_extents) {
+  if (has_extents) return (uint64_t{1} << 32) * block_size - 1;
+  const uint64_t pointers = block_size / 4;
+  const uint64_t blocks =
+      kDirectBlocks + pointers + pointers * pointers + pointers * pointers * pointers;
+  // Its blocks are counted in units of 512 bytes, in a number of 32 bits.
+  const uint64_t counted = (uint64_t{1} << 32) * 512;
+  return std::min(blocks * block_size, counted);
+}
+
 bool BuildIndirectBlocks(std::span<const uint64_t> blocks, std::span<const uint64_t> indirect,
                          uint32_t block_size, std::span<uint8_t> map, const WriteNode& write) {
   const auto is_too_large = [](uint64_t block) {

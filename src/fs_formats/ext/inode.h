@@ -50,5 +50,9 @@ inline constexpr uint16_t kSocket = 0xc000;
 inline constexpr uint32_t kIndexedDirectory = 0x1000;
 inline constexpr uint32_t kHugeFile = 0x40000;
 inline constexpr uint32_t kHasExtents = 0x80000;
+// With features that nothing here knows: encrypted, with names of no inodes, sealed, an attribute's
+// value, with contents in the inode, without letter case.
+inline constexpr uint32_t kUnknownForms =
+    0x800 | 0x2000 | 0x100000 | 0x200000 | 0x10000000 | 0x40000000;
 
 }  // namespace ext::inode

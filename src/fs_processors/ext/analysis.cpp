@@ -5,11 +5,13 @@
 #include <optional>
 
 #include "fs_formats/ext/attribute_block.h"
+#include "fs_formats/ext/indirect_blocks.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/block_walk.h"
 #include "fs_processors/ext/directory_check.h"
 #include "fs_processors/ext/inode_rules.h"
 #include "fs_processors/ext/inode_tables.h"
+#include "fs_processors/ext/journal.h"
 #include "fs_processors/ext/volume_bitmaps.h"
 
 namespace resizer {
@@ -29,6 +31,7 @@ class Analysis : private BlockVisitor {
         deleted_attribute_users_(volume.geometry().block_count) {}
 
   ExtUsage Run() {
+    CheckEmptyJournal(volume_);
     usage_.blocks = CollectMetadata(volume_);
     const uint64_t metadata = usage_.blocks.CountSetBits();
     usage_.references = Bitmap(usage_.blocks.count());
@@ -87,6 +90,7 @@ class Analysis : private BlockVisitor {
                to_truncate);
     is_directory_ = TypeOf(record) == inode::kDirectory;
     last_written_ = 0;
+    mapping_seen_ = 0;
     const BlockWalker::Totals totals = walker_.Walk(record, *this);
     const bool has_attributes = volume_.GetAttributeBlock(record) != 0;
     const uint64_t blocks =
@@ -110,7 +114,22 @@ class Analysis : private BlockVisitor {
            inode::kDeletionTime.Get(record) != 0;
   }
 
+  // Room for descriptors to come lies behind those that are there.
+  void CheckResizeBlocks(uint64_t first, uint64_t count) const {
+    const ext::Superblock& superblock = volume_.superblock();
+    if (inode_ != ext_inodes::kResize || !superblock.Has(ext::kResizeInode)) return;
+    const ext::Geometry& geometry = volume_.geometry();
+    const uint32_t group = first < geometry.first_data_block ? 0 : geometry.GroupOf(first);
+    const uint64_t start = geometry.GroupStart(group) + geometry.Head(group).BlockCount();
+    const uint32_t reserved = superblock.Get(ext::superblock::kReservedDescriptorBlocks);
+    if (!geometry.HasSuperblockCopy(group) || first < start || first + count > start + reserved) {
+      throw CorruptInode(Here());
+    }
+  }
+
   void VisitMapping(uint64_t block, std::span<const uint8_t>) override {
+    // The first one maps the others.
+    if (mapping_seen_++ > 0) CheckResizeBlocks(block, 1);
     if (usage_.blocks.Test(block) || usage_.references.Test(block)) {
       throw InvalidBlockList(Here());
     }
@@ -123,6 +142,7 @@ class Analysis : private BlockVisitor {
   }
 
   void VisitData(const ext::Extent& run) override {
+    CheckResizeBlocks(run.physical, run.length);
     const uint64_t end = run.physical + run.length;
     if (usage_.references.CountSetBits(run.physical, end) != 0 ||
         !usage_.blocks.ClaimRange(run.physical, end)) {
@@ -148,7 +168,7 @@ class Analysis : private BlockVisitor {
       const uint64_t count = std::min(at_once, run.length - done);
       volume_.ReadBlocks(run.physical + done, count, buffer_.data());
       for (uint64_t i = 0; i < count; ++i) {
-        directories_->AddBlock(inode_, run.logical + done + i,
+        directories_->AddBlock(inode_, record_, run.logical + done + i,
                                std::span<const uint8_t>(buffer_).subspan(i * size, size));
       }
       done += count;
@@ -189,6 +209,8 @@ class Analysis : private BlockVisitor {
       return size / block_size == data_blocks && last_written_ == data_blocks;
     }
     if (TypeOf(record_) != inode::kRegularFile || volume_.IsReserved(inode_)) return true;
+    const bool has_extents = (inode::kFlags.Get(record_) & inode::kHasExtents) != 0;
+    if (size > ext::LargestFile(volume_.block_size(), has_extents)) return false;
     return last_written_ == 0 || size >= (last_written_ - 1) * block_size;
   }
 
@@ -335,6 +357,7 @@ class Analysis : private BlockVisitor {
   const uint8_t* record_ = nullptr;
   bool deleted_ = false;
   bool is_directory_ = false;
+  uint32_t mapping_seen_ = 0;
   uint64_t last_written_ = 0;  // one past the last logical block with data
 };
 

@@ -12,6 +12,7 @@ namespace inode = ext::inode;
 bool MapsBlocks(const ExtVolume& volume, const uint8_t* record) {
   switch (inode::kMode.Get(record) & inode::kTypeMask) {
     case 0:  // some reserved inodes
+      return volume.GetBlockCount(record) > 0;
     case inode::kRegularFile:
     case inode::kDirectory:
       return true;

@@ -7,7 +7,10 @@
 #include <vector>
 
 #include "fs_formats/bitmap.h"
+#include "fs_formats/ext/directory_entry.h"
+#include "fs_formats/number_array.h"
 #include "fs_processors/ext/ext_volume.h"
+#include "fs_processors/ext/index_check.h"
 #include "fs_processors/ext/sparse_counter.h"
 
 namespace resizer {
@@ -21,12 +24,15 @@ class DirectoryCheck {
         inodes_(inodes),
         partly_(partly),
         links_(inodes.count()),
-        named_(inodes.count()) {}
+        named_(inodes.count()) {
+    if (partly) types_.Init(inodes.count(), ext::DirectoryEntry::kLastType);
+  }
 
   // Once for each inode in use, in their order.
   void AddInode(uint32_t inode, const uint8_t* record);
   // Once for each block of a directory. CorruptDirectory when its entries cannot be right.
-  void AddBlock(uint32_t directory, uint64_t logical, std::span<const uint8_t> block);
+  void AddBlock(uint32_t directory, const uint8_t* record, uint64_t logical,
+                std::span<const uint8_t> block);
 
   // When everything was added. CorruptDirectory, InconsistentLinkCount. Answers how many of an
   // inode's links lack their name.
@@ -38,6 +44,8 @@ class DirectoryCheck {
     uint32_t parent;
   };
 
+  void CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const;
+  void FinishDirectory();
   void AddEntry(uint32_t directory, uint32_t inode, uint8_t type);
   void CheckWaysToRoot();
 
@@ -49,9 +57,15 @@ class DirectoryCheck {
   Bitmap named_;
   std::vector<uint32_t> uncounted_;
   std::vector<Directory> directories_;  // by inode
+  // Of the directory being looked at: a number for each name, which may be there only once.
+  uint32_t directory_ = ext_inodes::kNone;
+  std::vector<uint64_t> names_;
+  bool is_indexed_ = false;
+  IndexCheck index_{volume_.superblock()};
 
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.
+  NumberArray types_;  // of inodes, when some links may lack their names
   uint64_t types_of_inodes_ = 0;
   uint64_t types_of_names_ = 0;
   uint64_t parents_of_directories_ = 0;

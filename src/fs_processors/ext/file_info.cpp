@@ -62,9 +62,8 @@ object_kind ExtFileInfo::kind() {
   }
 }
 
-int64_t ExtFileInfo::Time(inode::Field<uint32_t> field) {
-  const uint8_t* record = Record();
-  return record ? int64_t{static_cast<int32_t>(field.Get(record))} * 1000 : 0;
+int64_t ExtFileInfo::Time(ext::TimeField field) {
+  return Record() ? ext::GetTime(*record_, field) : 0;
 }
 
 uint32_t ExtFileInfo::mode() {

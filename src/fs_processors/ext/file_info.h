@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "fs_formats/ext/inode_time.h"
 #include "fs_processors/ext/ext_volume.h"
 #include "fs_processors/file_filter.h"
 
@@ -31,9 +32,9 @@ class ExtFileInfo : public BackupFileInfo {
   uint64_t size() override;
   uint64_t allocated_size() override;
   object_kind kind() override;
-  int64_t modified_time() override { return Time(ext::inode::kModificationTime); }
-  int64_t changed_time() override { return Time(ext::inode::kChangeTime); }
-  int64_t accessed_time() override { return Time(ext::inode::kAccessTime); }
+  int64_t modified_time() override { return Time(ext::kModified); }
+  int64_t changed_time() override { return Time(ext::kChanged); }
+  int64_t accessed_time() override { return Time(ext::kAccessed); }
   uint32_t mode() override;
   bool is_hidden() override { return name().starts_with(u'.'); }
   uint32_t owner_id() override;
@@ -50,7 +51,7 @@ class ExtFileInfo : public BackupFileInfo {
   };
 
   const uint8_t* Record();  // null when it cannot be read
-  int64_t Time(ext::inode::Field<uint32_t> field);
+  int64_t Time(ext::TimeField field);
   DeviceNumber Device();
 
   ExtVolume& volume_;

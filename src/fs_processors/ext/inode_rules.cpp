@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "fs_formats/ext/attribute_block.h"
 #include "fs_processors/errors.h"
+#include "fs_processors/ext/block_walk.h"
 
 namespace resizer {
 
@@ -18,10 +20,15 @@ void Require(bool condition) {
 
 void CheckReserved(const ExtVolume& volume, uint32_t number, const uint8_t* record) {
   const uint16_t mode = inode::kMode.Get(record);
+  Require(mode != 0 || inode::kFileSize.Get(record) == 0);
   const bool has_attributes = volume.GetAttributeBlock(record) != 0;
   switch (number) {
-    case ext_inodes::kBadBlocks:
-      return Require(mode == 0 && !has_attributes);
+    case ext_inodes::kBadBlocks: {
+      const std::span map(record + inode::kBlockMap, inode::kBlockMapSize);
+      return Require(mode == 0 && !has_attributes &&
+                     (MapsBlocks(volume, record) ||
+                      std::ranges::all_of(map, [](uint8_t byte) { return byte == 0; })));
+    }
     case ext_inodes::kBootLoader:
       return Require(TypeOf(record) != inode::kDirectory);
     case ext_inodes::kResize:
@@ -33,15 +40,28 @@ void CheckReserved(const ExtVolume& volume, uint32_t number, const uint8_t* reco
   }
 }
 
+// Of a device, a pipe or a socket. The map may hold a device's number at its start.
+void CheckSpecial(const uint8_t* record) {
+  constexpr size_t kNumbers = 16;
+  const std::span map(record + inode::kBlockMap, inode::kBlockMapSize);
+  Require(inode::kFileSize.Get(record) == 0 &&
+          (inode::kFlags.Get(record) & inode::kHasExtents) == 0 &&
+          std::ranges::all_of(map.subspan(kNumbers), [](uint8_t byte) { return byte == 0; }));
+}
+
 void CheckOrdinary(const ExtVolume& volume, const uint8_t* record) {
-  Require(inode::kFragment.Get(record) == 0);
+  const uint32_t flags = inode::kFlags.Get(record);
+  Require(inode::kFragment.Get(record) == 0 && (flags & inode::kUnknownForms) == 0);
+  Require((flags & inode::kIndexedDirectory) == 0 || TypeOf(record) == inode::kDirectory);
   switch (TypeOf(record)) {
     case inode::kFifo:
     case inode::kCharacterDevice:
     case inode::kBlockDevice:
-    case inode::kRegularFile:
-    case inode::kSymbolicLink:
     case inode::kSocket:
+      return CheckSpecial(record);
+    case inode::kSymbolicLink:
+      return Require(MapsBlocks(volume, record) || (flags & inode::kHasExtents) == 0);
+    case inode::kRegularFile:
       return;
     case inode::kDirectory: {
       const uint64_t size = inode::kFileSize.Get(record);
@@ -58,8 +78,12 @@ void CheckInode(const ExtVolume& volume, uint32_t number, const uint8_t* record,
                 bool to_truncate) {
   Require(inode::kLinkCount.Get(record) <= kMostLinks);
   const uint32_t inode_size = volume.geometry().inode_size;
-  if (inode_size > inode::kSmallestSize && volume.superblock().Has(ext::kExtraInodeSize)) {
-    Require(inode::kSmallestSize + inode::kExtraSize.Get(record) <= inode_size);
+  if (inode_size > inode::kSmallestSize) {
+    const uint32_t extra = inode::kExtraSize.Get(record);
+    Require(inode::kSmallestSize + extra <= inode_size && extra % 4 == 0);
+    if (!ext::attribute_block::HasSoundEntriesInInode({record, inode_size})) {
+      throw CorruptAttributeList(Here());
+    }
   }
   const bool is_journal = number == volume.JournalInode();
   if (number == ext_inodes::kRoot) Require(TypeOf(record) == inode::kDirectory);
@@ -76,6 +100,7 @@ void CheckInode(const ExtVolume& volume, uint32_t number, const uint8_t* record,
     Require(inode::kDeletionTime.Get(record) == 0 || to_truncate || state == InodeState::kDeleted);
     CheckOrdinary(volume, record);
   }
+  Require(volume.superblock().Has(ext::k64Bit) || inode::kAttributeBlock.high.Get(record) == 0);
   const uint64_t attributes = volume.GetAttributeBlock(record);
   if (attributes != 0) {
     Require(volume.superblock().Has(ext::kExtendedAttributes));

@@ -201,6 +201,19 @@ JournalEnd ReplayJournal(ExtVolume& volume) {
   return end;
 }
 
+void CheckEmptyJournal(ExtVolume& volume) {
+  if (volume.JournalInode() == ext_inodes::kNone || volume.superblock().Has(ext::kNeedsRecovery)) {
+    return;
+  }
+  const ext::ExtentList file = MapJournal(volume);
+  AlignedBuffer block(volume.block_size());
+  volume.ReadBlocks(*file.MapBlock(0), 1, block.data());
+  const auto journal = ext::JournalSuperblock::Read(block);
+  if (!journal || journal->start != 0 || journal->length > file.logical_length()) {
+    throw UnfinishedTransactions(Here());
+  }
+}
+
 void CommitReplay(ExtVolume& volume, const JournalEnd& end) {
   if (!volume.superblock().Has(ext::kNeedsRecovery)) return;
   const Common::Error status = MakeReplayDisk(volume, end)->CommitReplay();

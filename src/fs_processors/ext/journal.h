@@ -25,6 +25,10 @@ ext::ExtentList MapJournal(ExtVolume& volume);
 // anew. UnfinishedTransactions when the journal cannot be trusted.
 JournalEnd ReplayJournal(ExtVolume& volume);
 
+// UnfinishedTransactions when the journal of a volume that needs no recovery is damaged, or holds
+// something nevertheless.
+void CheckEmptyJournal(ExtVolume& volume);
+
 // Writes the copies to where they belong, empties the journal, and takes back the superblock's mark
 // that it needs recovery, in memory only.
 void CommitReplay(ExtVolume& volume, const JournalEnd& end);

@@ -135,18 +135,32 @@ std::vector<uint8_t> MakeAttributeDefinitions() {
 std::vector<uint8_t> MakeBootSector(const ntfs::BootSector& boot) {
   namespace boot_sector = ntfs::boot_sector;
   constexpr uint8_t kJump[] = {0xeb, 0x52, 0x90};
-  // Prints the text behind it, then halts.
-  constexpr uint32_t kCodeOffset = 0x54;
-  constexpr uint8_t kCode[] = {0xfc, 0x31, 0xc0, 0x8e, 0xd8, 0xbe, 0x6d, 0x7c, 0xac,
-                               0x08, 0xc0, 0x74, 0x09, 0xb4, 0x0e, 0xbb, 0x07, 0x00,
-                               0xcd, 0x10, 0xeb, 0xf2, 0xf4, 0xeb, 0xfd};
+  // Started by the machine at address 7C00h, in real mode.
+  constexpr uint32_t kProgramOffset = 0x54;
+  // clang-format off
+  constexpr uint8_t kProgram[] = {
+      0xfc,              //        cld
+      0x31, 0xc0,        //        xor  ax, ax
+      0x8e, 0xd8,        //        mov  ds, ax
+      0xbe, 0x6d, 0x7c,  //        mov  si, text
+      0xac,              // next:  lodsb
+      0x08, 0xc0,        //        or   al, al
+      0x74, 0x09,        //        jz   halt
+      0xb4, 0x0e,        //        mov  ah, 0Eh  ; write a character
+      0xbb, 0x07, 0x00,  //        mov  bx, 7
+      0xcd, 0x10,        //        int  10h
+      0xeb, 0xf2,        //        jmp  next
+      0xf4,              // halt:  hlt
+      0xeb, 0xfd,        //        jmp  halt
+  };
+  // clang-format on
   constexpr char kText[] = "This volume is not bootable.\r\n";
-  static_assert(0x7c00 + kCodeOffset + sizeof(kCode) == 0x7c6d);
+  static_assert(0x7c00 + kProgramOffset + sizeof(kProgram) == 0x7c6d);
   Bytes sector(boot.sector_size);
   std::ranges::copy(kJump, sector.begin());
   std::memcpy(&sector[boot_sector::kSystemName], boot_sector::kSystemNameValue, 8);
-  std::ranges::copy(kCode, sector.begin() + kCodeOffset);
-  std::ranges::copy(kText, sector.begin() + kCodeOffset + sizeof(kCode));
+  std::ranges::copy(kProgram, sector.begin() + kProgramOffset);
+  std::ranges::copy(kText, sector.begin() + kProgramOffset + sizeof(kProgram));
   boot_sector::kMedia.Set(sector.data(), boot_sector::kFixedDisk);
   boot_sector::kDriveNumber.Set(sector.data(), boot_sector::kFirstFixedDisk);
   boot_sector::kSignature.Set(sector.data(), 0xaa55);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "image_engine/mounter/backup_image_mounter.h"
+#include "image_engine/reader/partition_data.h"
 #include "image_engine/reader/safe_image_stream.h"
 #include "image_engine/repair_partition.h"
 
@@ -145,13 +146,9 @@ std::unique_ptr<RandomAccessStream> BackupImageMounterImp::TakeOver(uint32_t ite
   if (index.header.Find(index_records::kRandomAccess)) {
     stream = RandomAccessStream::Reopen(SourceOf(original), index.header, Writing());
   } else {
-    if (original.ranges[PartitionItem::kKeptFiles].length != 0) {
-      throw Common::Error(Here(), file_errors::kNotSupported.code,
-                          "Partitions that were stored without some of their files cannot be "
-                          "prepared for writing.");
-    }
+    const Bitmap kept_files = ReadItemBitmap(input(), original.ranges[PartitionItem::kKeptFiles]);
     stream = RandomAccessStream::Import(SourceOf(original), index, Writing());
-    RepairPartition(original.info, original.descriptor, *stream);
+    RepairPartition(original.info, original.descriptor, kept_files, *stream);
   }
 
   const PointInTime* source = FindPointInTime(info_.items, item);

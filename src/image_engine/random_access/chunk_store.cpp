@@ -114,6 +114,11 @@ uint64_t ChunkStore::GetPosition(uint64_t chunk) {
   return uint64_t{slots[0] & ~kSharedBlock} * storage_.block_size();
 }
 
+ImageRange ChunkStore::GetSequentialRange(uint64_t chunk) {
+  const Slots slots = ReadSlots(chunk);
+  return IsSequential(slots) ? SequentialRange(slots) : ImageRange{};
+}
+
 void ChunkStore::AddRanges(uint64_t chunk, RangeSet& ranges) {
   const Slots slots = ReadSlots(chunk);
   if (IsSequential(slots)) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "image_engine/blocks/slot_tree.h"
+#include "image_engine/image_io.h"
 #include "image_engine/random_access/random_access_header.h"
 #include "image_engine/streams/range_set.h"
 
@@ -25,8 +26,11 @@ class ChunkStore {
   std::span<const uint8_t> Read(uint64_t chunk);
   // Its first `size` bytes, or none when it is not stored; for less than all of it.
   std::span<const uint8_t> ReadStart(uint64_t chunk, uint32_t size);
+  bool IsStored(uint64_t chunk) { return !ReadSlots(chunk).empty(); }
   uint32_t GetSize(uint64_t chunk);
   uint64_t GetPosition(uint64_t chunk);  // 0 when it is not stored
+  // Where a sequential image wrote it; without length for every other chunk.
+  ImageRange GetSequentialRange(uint64_t chunk);
   void AddRanges(uint64_t chunk, RangeSet& ranges);
 
   // Puts a chunk in the place of the stored one, which stays in force when that fails. The first

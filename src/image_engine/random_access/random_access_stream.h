@@ -79,8 +79,11 @@ class RandomAccessStream final : public ImageStream {
   // Stored chunks are as the last flush left them.
   uint64_t GetChunkCount() const override { return header_.chunk_count; }
   uint32_t GetCompressionId() const override { return header_.compression; }
+  bool IsChunkStored(uint64_t chunk) override { return chunks_.IsStored(chunk); }
   uint32_t GetChunkStoredSize(uint64_t chunk) override;
   uint64_t GetChunkPosition(uint64_t chunk) override;
+  // Of a chunk that lies whole in the image's stream, not in blocks; else without length.
+  ImageRange GetSequentialRange(uint64_t chunk) { return chunks_.GetSequentialRange(chunk); }
   uint32_t ReadStoredChunk(uint64_t chunk, std::span<uint8_t> buffer) override;
   void Preload() override;
 

@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "archive_media/archive_requests.h"
+#include "image_engine/check/check_image.h"
+#include "image_engine/consolidation/clone_points.h"
 #include "image_engine/list/image_end.h"
 #include "image_engine/reader/partition_data.h"
 #include "image_engine/reader/safe_image_stream.h"
@@ -28,11 +30,51 @@ Common::Error BackupImageReaderImp::OpenPartitionDisk(
   return CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
     const auto& partition = Find<PartitionItem>(item);
-    Bitmap kept_files = ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kKeptFiles]);
-    std::unique_ptr<ImageStream> stream =
-        OpenImageStream(list_.stream(), blocks_, partition.ranges[PartitionItem::kChunkIndex],
-                        partition.info.file_system_sectors, resolver_);
-    disk = CreateSafeImageStream(std::move(stream), lock_, std::move(kept_files));
+    Bitmap kept_files = ReadKeptFiles(partition);
+    disk = CreateSafeImageStream(OpenPartition(partition), lock_, std::move(kept_files));
+  });
+}
+
+std::unique_ptr<ImageStream> BackupImageReaderImp::OpenPartition(const PartitionItem& partition) {
+  return OpenImageStream(list_.stream(), blocks_, partition.ranges[PartitionItem::kChunkIndex],
+                         partition.info.file_system_sectors, resolver_);
+}
+
+Bitmap BackupImageReaderImp::ReadKeptFiles(const PartitionItem& partition) {
+  return ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kKeptFiles]);
+}
+
+Common::Error BackupImageReaderImp::CheckArchive(const WorkControl& control) {
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    CheckImage({list_.stream(), blocks_, resolver_}, info_.items, {}, control);
+  });
+}
+
+Common::Error BackupImageReaderImp::CheckItems(std::span<const uint32_t> items,
+                                               const WorkControl& control) {
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    Bitmap left_out(GetItemCount());
+    left_out.SetRange(0, left_out.count(), true);
+    for (uint32_t item : items) {
+      if (item >= left_out.count()) {
+        ThrowInternalError(Here(), "Internal error: index is out of range");
+      }
+      left_out.Clear(item);
+      if (!info_.items.Get<PointInTime>(item)) continue;
+      while (++item < left_out.count() && !info_.items.Get<PointInTime>(item)) left_out.Clear(item);
+    }
+    CheckImage({list_.stream(), blocks_, resolver_}, info_.items, left_out, control);
+  });
+}
+
+Common::Error BackupImageReaderImp::ClonePits(const CloneTarget& target,
+                                              std::span<const uint32_t> items,
+                                              const CloneOptions& options) {
+  return CatchErrors([&] {
+    CriticalSectionGuard guard(lock_);
+    ClonePointsInTime({list_.stream(), blocks_, info_.items, resolver_}, items, target, options);
   });
 }
 

@@ -1,6 +1,8 @@
 #include "image_engine/streams/chunk_index.h"
 
 #include <memory>
+#include <type_traits>
+#include <utility>
 
 #include "fs_processors/errors.h"
 #include "image_engine/codec/compressor.h"
@@ -17,6 +19,43 @@ constexpr uint64_t kDeflateLimit = 1040;  // no compressed byte stands for more
 // An odd number is negative: 0, 1, 2, 3, 4 are 0, -0, 1, -1, 2.
 uint64_t DecodeDistance(uint64_t stored) {
   return stored % 2 == 0 ? stored / 2 : uint64_t{0} - stored / 2;
+}
+
+uint64_t EncodeDistance(uint64_t from, uint64_t to) {
+  return to >= from ? 2 * (to - from) : 2 * (from - to) + 1;
+}
+
+template <typename Entry>
+std::vector<uint8_t> Encode(StoreWriter header, std::span<const Entry> entries,
+                            uint32_t compression) {
+  constexpr bool kHasSector = std::is_same_v<Entry, DiskChunkEntry>;
+  constexpr size_t kEntryWidth = kPositionWidth + kSizeWidth + (kHasSector ? 8 : 0);
+  std::vector<uint8_t> table(entries.size() * kEntryWidth);
+  uint8_t* place = table.data();
+  uint64_t end = 0;
+  for (const Entry& entry : entries) {
+    // One without size stands where the one before it ends.
+    StoreLe(place, entry.size == 0 ? uint64_t{0} : EncodeDistance(end, entry.position));
+    StoreLe(place + kPositionWidth, entry.size);
+    if constexpr (kHasSector) StoreLe(place + kPositionWidth + kSizeWidth, entry.first_sector);
+    if (entry.size != 0) end = entry.position + entry.size;
+    place += kEntryWidth;
+  }
+
+  header.AddNumber(index_records::kEntryCount, uint64_t{entries.size()});
+  if constexpr (kHasSector) header.AddFlag(index_records::kWideSectors);
+  if (compression == compression::kStored) header.AddFlag(index_records::kStoredInTheClear);
+  std::vector<uint8_t> index = header.Sort();
+  if (index.size() > 0xff) {
+    ThrowInternalError(Here(), "Internal error: the header of a chunk index is too long");
+  }
+  index.insert(index.begin(), static_cast<uint8_t>(index.size()));
+  const std::vector<uint8_t> planes = ToPlanes(table, kEntryWidth);
+  const auto compressor = CreateCompressor(compression);
+  const size_t start = index.size();
+  index.resize(start + compressor->MaxOutputSize(planes.size()));
+  index.resize(start + compressor->Process(planes, std::span(index).subspan(start)));
+  return index;
 }
 
 // SectorWidth: bytes that each entry has for the chunk's first sector.
@@ -81,6 +120,17 @@ std::vector<DiskChunkEntry> DecodeDiskChunkTable(std::span<const uint8_t> table,
                                                  uint32_t compression, bool has_wide_sectors) {
   return has_wide_sectors ? Decode<DiskChunkEntry, 8>(table, count, compression)
                           : Decode<DiskChunkEntry, 4>(table, count, compression);
+}
+
+std::vector<uint8_t> StoreChunkIndex(StoreWriter header, std::span<const ChunkEntry> entries,
+                                     uint32_t compression) {
+  return Encode(std::move(header), entries, compression);
+}
+
+std::vector<uint8_t> StoreDiskChunkIndex(StoreWriter header,
+                                         std::span<const DiskChunkEntry> entries,
+                                         uint32_t compression) {
+  return Encode(std::move(header), entries, compression);
 }
 
 }  // namespace resizer

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "fs_processors/errors.h"
 #include "image_engine/codec/compressor.h"
@@ -23,6 +24,12 @@ uint32_t ReadCompression(StoreReader& header) {
 
 uint32_t ReadChunkSize(StoreReader& header) {
   return header.ReadNumber<uint32_t>(index_records::kChunkSize).value_or(0);
+}
+
+// A table is small and read often.
+uint32_t TableCompression(uint32_t compression) {
+  constexpr uint32_t kBest = 10;
+  return compression == compression::kStored ? compression : kBest;
 }
 
 }  // namespace
@@ -69,6 +76,26 @@ ExtraFileChunkMap LoadExtraFileChunkMap(ChunkIndex& index) {
   if (map.chunk_size == 0 || map.chunk_size > kLargestChunk) throw CorruptImage(Here());
   map.chunks = DecodeChunkTable(index.table, count, map.compression);
   return map;
+}
+
+std::vector<uint8_t> StoreChunkMap(const SequentialChunkMap& map) {
+  StoreWriter header;
+  WriteChunkGeometry(map.geometry, header);
+  if (map.deduplicated) header.AddFlag(index_records::kDeduplicated);
+  return StoreChunkIndex(std::move(header), map.chunks, TableCompression(map.compression));
+}
+
+std::vector<uint8_t> StoreChunkMap(const DiskChunkMap& map) {
+  StoreWriter header;
+  header.AddNumber(index_records::kSectorSize, map.sector_size);
+  header.AddNumber(index_records::kChunkSize, map.sectors_per_chunk);
+  return StoreDiskChunkIndex(std::move(header), map.chunks, TableCompression(map.compression));
+}
+
+std::vector<uint8_t> StoreChunkMap(const ExtraFileChunkMap& map) {
+  StoreWriter header;
+  header.AddNumber(index_records::kChunkSize, map.chunk_size);
+  return StoreChunkIndex(std::move(header), map.chunks, TableCompression(map.compression));
 }
 
 }  // namespace resizer

@@ -40,4 +40,9 @@ struct ExtraFileChunkMap {
 };
 ExtraFileChunkMap LoadExtraFileChunkMap(ChunkIndex& index);
 
+// The chunk index that says so.
+std::vector<uint8_t> StoreChunkMap(const SequentialChunkMap& map);
+std::vector<uint8_t> StoreChunkMap(const DiskChunkMap& map);
+std::vector<uint8_t> StoreChunkMap(const ExtraFileChunkMap& map);
+
 }  // namespace resizer

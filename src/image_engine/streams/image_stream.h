@@ -31,6 +31,7 @@ class ImageStream : public Fdisk::SimpleDisk {
   virtual uint64_t GetChunkCount() const = 0;
   virtual uint32_t GetCompressionId() const = 0;
 
+  virtual bool IsChunkStored(uint64_t chunk) { return GetChunkStoredSize(chunk) != 0; }
   // Bytes of a stored chunk; 0 when it is not stored.
   virtual uint32_t GetChunkStoredSize(uint64_t chunk) = 0;
   // Where it lies in the image, as a byte; for chunks that are stored.
@@ -42,7 +43,9 @@ class ImageStream : public Fdisk::SimpleDisk {
   // Asks the archive to have everything at hand that the stream may read.
   virtual void Preload() = 0;
 
-  // What decompressed chunks must go through; null: nothing.
+  virtual bool IsDeduplicated() const { return false; }
+  // What decompressed chunks must go through; null: nothing. Throws DedupInvalid when there is
+  // something, but the stream was opened without it.
   virtual DeduplicationResolver* GetDeduplicationResolver() { return nullptr; }
 
  protected:

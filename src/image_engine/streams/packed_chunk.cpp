@@ -4,11 +4,24 @@
 #include <cstring>
 
 #include "fs_formats/bitmap.h"
+#include "fs_processors/errors.h"
 
 namespace resizer {
 
 size_t PackedSize(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap, uint32_t blocks) {
   return CountSetBitsInRange(bitmap.data(), 0, blocks) * geometry.block_bytes();
+}
+
+void UnpackBlocks(Compressor& decompressor, std::span<const uint8_t> compressed, uint64_t size,
+                  std::span<uint8_t> target, DeduplicationResolver* resolver, bool only_check) {
+  if (compressed.empty() && size == 0) return;  // no block is present
+  if (!resolver) {
+    if (decompressor.Process(compressed, target.first(size)) != size) throw CorruptImage(Here());
+    return;
+  }
+  const uint64_t filled = decompressor.Process(compressed, target);
+  std::ranges::fill(target.subspan(filled), uint8_t{0});
+  resolver->Resolve(target, size, only_check);
 }
 
 void CopyPackedSectors(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap,

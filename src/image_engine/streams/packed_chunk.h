@@ -7,6 +7,8 @@
 #include <span>
 
 #include "image_engine/chunk_geometry.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 
@@ -16,6 +18,18 @@ size_t PackedSize(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap
 inline size_t PackedSize(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap) {
   return PackedSize(geometry, bitmap, geometry.blocks_per_chunk());
 }
+
+// Bytes that a deduplicated chunk may have beside its blocks, once it is decompressed.
+inline size_t ReferenceBytes(const ChunkGeometry& geometry) {
+  return (size_t{geometry.sectors_per_chunk()} + 7) / 8;
+}
+
+// Decompresses a chunk's present blocks, which take `size` bytes, to the start of `target`. With a
+// resolver, which may be null, that has room for ReferenceBytes more. Throws CorruptImage when
+// anything else comes out.
+void UnpackBlocks(Compressor& decompressor, std::span<const uint8_t> compressed, uint64_t size,
+                  std::span<uint8_t> target, DeduplicationResolver* resolver,
+                  bool only_check = false);
 
 // Copies `count` sectors of the chunk, from its sector `first` on, to `target`.
 void CopyPackedSectors(const ChunkGeometry& geometry, std::span<const uint8_t> bitmap,

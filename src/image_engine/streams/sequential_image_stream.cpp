@@ -16,7 +16,7 @@ SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndex index,
       map_(LoadSequentialChunkMap(index)),
       resolver_(resolver),
       decompressor_(CreateDecompressor(map_.compression)),
-      reference_bytes_((uint64_t{map_.geometry.sectors_per_chunk()} + 7) / 8),
+      reference_bytes_(ReferenceBytes(map_.geometry)),
       largest_record_(map_.geometry.bitmap_bytes() + reference_bytes_ +
                       decompressor_->MaxOutputSize(map_.geometry.chunk_bytes())),
       record_(std::make_unique_for_overwrite<uint8_t[]>(largest_record_)),
@@ -64,7 +64,9 @@ void SequentialImageStream::Preload() {
 }
 
 DeduplicationResolver* SequentialImageStream::GetDeduplicationResolver() {
-  return map_.deduplicated ? resolver_ : nullptr;
+  if (!map_.deduplicated) return nullptr;
+  if (!resolver_) throw DedupInvalid(Here());
+  return resolver_;
 }
 
 ChunkEntry SequentialImageStream::FindChunk(uint64_t chunk) const {
@@ -87,22 +89,11 @@ void SequentialImageStream::LoadChunk(uint64_t chunk, const ChunkEntry& entry) {
   if (chunk == current_) return;
   current_ = kNoChunk;
   ReadRecord(entry, record_.get());
-  Decompress(std::span(record_.get(), entry.size).subspan(map_.geometry.bitmap_bytes()),
-             PackedSize(map_.geometry, bitmap()));
+  const uint64_t size = PackedSize(map_.geometry, bitmap());
+  UnpackBlocks(*decompressor_,
+               std::span(record_.get(), entry.size).subspan(map_.geometry.bitmap_bytes()), size,
+               {data_.get(), size + reference_bytes_}, GetDeduplicationResolver());
   current_ = chunk;
-}
-
-void SequentialImageStream::Decompress(std::span<const uint8_t> compressed, uint64_t size) {
-  if (compressed.empty() && size == 0) return;  // no block is present
-  if (!map_.deduplicated) {
-    if (decompressor_->Process(compressed, {data_.get(), size}) != size) throw CorruptImage(Here());
-    return;
-  }
-  if (!resolver_) throw DedupInvalid(Here());
-  const std::span<uint8_t> room(data_.get(), size + reference_bytes_);
-  const uint64_t filled = decompressor_->Process(compressed, room);
-  std::ranges::fill(room.subspan(filled), uint8_t{0});
-  resolver_->Resolve(room, size, false);
 }
 
 std::span<const uint8_t> SequentialImageStream::bitmap() const {

@@ -30,6 +30,7 @@ class SequentialImageStream : public ImageStream {
   uint64_t GetChunkPosition(uint64_t chunk) override { return FindChunk(chunk).position; }
   uint32_t ReadStoredChunk(uint64_t chunk, std::span<uint8_t> buffer) override;
   void Preload() override;
+  bool IsDeduplicated() const override { return map_.deduplicated; }
   DeduplicationResolver* GetDeduplicationResolver() override;
 
  private:
@@ -39,7 +40,6 @@ class SequentialImageStream : public ImageStream {
   ChunkEntry FindChunk(uint64_t chunk) const;
   void ReadRecord(const ChunkEntry& entry, uint8_t* target);
   void LoadChunk(uint64_t chunk, const ChunkEntry& entry);
-  void Decompress(std::span<const uint8_t> compressed, uint64_t size);
   std::span<const uint8_t> bitmap() const;
 
   ri_file& image_;

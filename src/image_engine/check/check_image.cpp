@@ -1,0 +1,251 @@
+#include "image_engine/check/check_image.h"
+
+#include <algorithm>
+#include <deque>
+#include <utility>
+#include <vector>
+
+#include "archive_media/archive_requests.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/progress.h"
+#include "image_engine/check/chunk_checker.h"
+#include "image_engine/random_access/random_access_stream.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr uint32_t kChunksInFlight = 8;
+
+struct Item {
+  ImageRange index;
+  ChunkFormat::Kind kind;
+  uint64_t sector_count;  // of a partition
+};
+
+// By where their chunk indexes lie.
+std::vector<Item> CollectItems(const ImageList& list, const Bitmap& left_out) {
+  std::vector<Item> items;
+  for (uint32_t i = 0; i < list.count(); ++i) {
+    if (i < left_out.count() && left_out.Test(i)) continue;
+    if (const auto* disk = list.Get<DiskItem>(i)) {
+      if (disk->chunk_index.length == 0) continue;  // only described
+      items.push_back({disk->chunk_index, ChunkFormat::Kind::kDisk, 0});
+    } else if (const auto* partition = list.Get<PartitionItem>(i)) {
+      items.push_back({partition->ranges[PartitionItem::kChunkIndex], ChunkFormat::Kind::kPartition,
+                       partition->info.file_system_sectors});
+    } else if (const auto* file = list.Get<ExtraFileItem>(i)) {
+      if (file->descriptor.size == 0) continue;
+      items.push_back({file->chunk_index, ChunkFormat::Kind::kExtraFile, 0});
+    }
+  }
+  std::ranges::sort(items, {}, [](const Item& item) { return item.index.offset; });
+  return items;
+}
+
+class ImageCheck {
+ public:
+  ImageCheck(const CheckedImage& image, const WorkControl& control)
+      : image_(image),
+        cancel_(control.cancel),
+        size_(image.stream.size()),
+        queue_(std::make_unique<ChunkChecker>(image.resolver), kChunksInFlight) {
+    ThrowIfReadFailed(Here(), image_.stream);
+    progress_.SetReceiver(control.progress, control.progress_counter);
+    progress_.Start(size_, 1);
+  }
+
+  // An item's chunks lie in front of its index, and some may belong to items in front of it, too.
+  // So the last one comes first, and what lies in front of the next one's index waits for that.
+  void Run(std::vector<Item> items) {
+    while (!items.empty()) {
+      const Item item = items.back();
+      items.pop_back();
+      AddChunks(item);
+      MergeWaiting();
+      CheckWaiting(items.empty() ? 0 : items.back().index.offset);
+    }
+    queue_.controller().WaitAll();
+    Advance(size_);
+  }
+
+ private:
+  struct Chunk {
+    uint64_t position;
+    uint32_t size;
+    uint32_t format;  // in formats_
+
+    uint64_t end() const { return position + size; }
+  };
+
+  void ThrowIfCanceled() const {
+    if (cancel_ && *cancel_) throw Canceled(Here());
+  }
+
+  void AddChunks(const Item& item) {
+    ThrowIfCanceled();
+    ChunkIndex index = ReadChunkIndex(image_.stream, item.index);
+    if (item.kind == ChunkFormat::Kind::kDisk) {
+      AddChunks(LoadDiskChunkMap(index));
+    } else if (item.kind == ChunkFormat::Kind::kExtraFile) {
+      AddChunks(LoadExtraFileChunkMap(index));
+    } else if (index.header.Find(index_records::kRandomAccess)) {
+      CheckBlocks(item, index);
+    } else {
+      AddChunks(LoadSequentialChunkMap(index));
+    }
+  }
+
+  template <typename Map>
+  void AddChunks(const Map& map) {
+    const uint32_t format = AddFormat(FormatOf(map));
+    for (const ChunkEntry& chunk : map.chunks) {
+      if constexpr (std::is_same_v<Map, DiskChunkMap>) {
+        if (chunk.size == 0) throw CorruptImage(Here());
+      }
+      AddChunk({chunk.position, chunk.size}, format);
+    }
+  }
+
+  uint32_t AddFormat(const ChunkFormat& format) {
+    formats_.push_back(format);
+    largest_record_ = LargestRecord(format);
+    return static_cast<uint32_t>(formats_.size() - 1);
+  }
+
+  // Of the format that was added last.
+  void AddChunk(ImageRange chunk, uint32_t format) {
+    if (chunk.length == 0) return;
+    if (chunk.length > std::min(largest_record_, size_) || chunk.offset > size_ - chunk.length) {
+      throw CorruptImage(Here());
+    }
+    waiting_.push_back({chunk.offset, static_cast<uint32_t>(chunk.length), format});
+  }
+
+  // Several items may have a chunk in common, but chunks never overlap otherwise.
+  void MergeWaiting() {
+    std::ranges::sort(waiting_, {}, &Chunk::position);
+    std::vector<Chunk> merged;
+    merged.reserve(waiting_.size());
+    for (const Chunk& chunk : waiting_) {
+      if (merged.empty() || chunk.position >= merged.back().end()) {
+        merged.push_back(chunk);
+        continue;
+      }
+      const Chunk& same = merged.back();
+      if (chunk.position != same.position || chunk.size != same.size ||
+          formats_[chunk.format] != formats_[same.format]) {
+        throw CorruptImage(Here());
+      }
+    }
+    waiting_ = std::move(merged);
+  }
+
+  // Checks the waiting chunks from `limit` on, a volume at a time.
+  void CheckWaiting(uint64_t limit) {
+    while (!waiting_.empty() && waiting_.back().position >= limit) {
+      const uint64_t start = std::max(FindVolume(waiting_.back().end() - 1), limit);
+      auto first = std::ranges::lower_bound(waiting_, start, {}, &Chunk::position);
+      if (first == waiting_.end()) --first;  // it begins in the volume before
+      const uint64_t batch_start = first->position;
+      const uint64_t passed = size_ - waiting_.back().end();
+      for (auto chunk = first; chunk != waiting_.end(); ++chunk) {
+        CheckChunk(*chunk);
+        Advance(passed + chunk->end() - batch_start);
+      }
+      waiting_.erase(first, waiting_.end());
+    }
+  }
+
+  // Where the open volumes around a position begin.
+  uint64_t FindVolume(uint64_t position) {
+    image_.stream.seek_set(position);
+    position_ = position;
+    OpenVolumesRequest request;
+    const bool answered =
+        SendOptionalRequest(Here(), image_.stream, request, resizer_errors::kReadFailed);
+    return answered ? request.start : 0;
+  }
+
+  void CheckChunk(const Chunk& chunk) {
+    std::vector<uint8_t> record(chunk.size);
+    if (position_ != chunk.position) image_.stream.seek_set(chunk.position);
+    ReadExact(image_.stream, record.data(), record.size());
+    ThrowIfReadFailed(Here(), image_.stream);
+    position_ = chunk.end();
+    Push(chunk.format, std::move(record));
+  }
+
+  void Push(uint32_t format, std::vector<uint8_t> record) {
+    ThrowIfCanceled();
+    queue_.controller().Wait(1);
+    auto job = std::make_unique<CheckJob>();
+    job->format = &formats_[format];
+    job->record = std::move(record);
+    queue_.Push(std::move(job));
+  }
+
+  // A partition that can be rewritten. Chunks that still lie where a sequential image wrote them
+  // wait with the others.
+  void CheckBlocks(const Item& item, ChunkIndex& index) {
+    if (image_.blocks.block_size() == 0) throw CorruptImage(Here());
+    const auto stream =
+        RandomAccessStream::Open({image_.stream, image_.blocks, item.sector_count}, index.header);
+    if (checked_blocks_.count() == 0) checked_blocks_.Init(image_.blocks.GetBlockCount());
+    const uint32_t format = AddFormat(
+        {.kind = ChunkFormat::Kind::kPartition,
+         .geometry = stream->chunk_geometry(),
+         .largest_data = stream->chunk_geometry().chunk_bytes(),
+         .compression = stream->GetCompressionId() == compression::kStored ? compression::kStored
+                                                                           : compression::kZlib});
+    for (uint64_t chunk = 0; chunk < stream->GetChunkCount(); ++chunk) {
+      ThrowIfCanceled();
+      if (!stream->IsChunkStored(chunk)) continue;
+      if (const ImageRange range = stream->GetSequentialRange(chunk); range.length != 0) {
+        AddChunk(range, format);
+      } else if (IsNewBlock(stream->GetChunkPosition(chunk))) {
+        std::vector<uint8_t> record(stream->GetChunkStoredSize(chunk));
+        stream->ReadStoredChunk(chunk, record);
+        Advance(done_ + record.size());
+        Push(format, std::move(record));
+      }
+    }
+    position_ = kUnknown;
+  }
+
+  // Points in time share chunks, as a whole: the first block tells.
+  bool IsNewBlock(uint64_t position) {
+    const uint64_t block = position / image_.blocks.block_size();
+    return checked_blocks_.ClaimRange(block, block + 1);
+  }
+
+  void Advance(uint64_t done) {
+    done_ = std::max(done_, std::min(done, size_));
+    progress_.Update(done_);
+  }
+
+  static constexpr uint64_t kUnknown = ~uint64_t{0};
+
+  const CheckedImage& image_;
+  const CancelFlag* const cancel_;
+  const uint64_t size_;
+  Progress progress_;
+  uint64_t done_ = 0;
+  uint64_t position_ = kUnknown;  // of the stream
+
+  std::deque<ChunkFormat> formats_;  // stay in place: jobs point to them
+  uint64_t largest_record_ = 0;      // of the last format
+  std::vector<Chunk> waiting_;       // ascending, once merged
+  Bitmap checked_blocks_;            // with which a chunk begins
+  StandaloneJobQueue queue_;         // goes first
+};
+
+}  // namespace
+
+void CheckImage(const CheckedImage& image, const ImageList& items, const Bitmap& left_out,
+                const WorkControl& control) {
+  std::vector<Item> selected = CollectItems(items, left_out);
+  if (!selected.empty()) ImageCheck(image, control).Run(std::move(selected));
+}
+
+}  // namespace resizer

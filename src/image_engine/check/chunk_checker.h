@@ -1,0 +1,58 @@
+// Finds out whether stored chunks unpack to what their item says.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "fs_processors/job_queue.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/image_stream.h"
+
+namespace resizer {
+
+// How an item's chunks are made.
+struct ChunkFormat {
+  enum class Kind { kPartition, kDisk, kExtraFile };
+
+  Kind kind;
+  ChunkGeometry geometry;  // of a partition
+  uint32_t unit_size = 1;  // bytes that a chunk of a disk is a multiple of
+  uint64_t largest_data;   // bytes that a chunk unpacks to, at most
+  uint32_t compression;
+  bool deduplicated = false;
+
+  bool operator==(const ChunkFormat&) const = default;
+};
+
+ChunkFormat FormatOf(const SequentialChunkMap& map);
+ChunkFormat FormatOf(const DiskChunkMap& map);
+ChunkFormat FormatOf(const ExtraFileChunkMap& map);
+
+// The size of the largest chunk that can be stored.
+uint64_t LargestRecord(const ChunkFormat& format);
+
+struct CheckJob : JobQueue::Job {
+  const ChunkFormat* format;
+  std::vector<uint8_t> record;
+};
+
+// Throws CorruptImage for a damaged chunk.
+class ChunkChecker : public JobQueue::Thread {
+ public:
+  explicit ChunkChecker(DeduplicationResolver* resolver) : resolver_(resolver) {}
+
+  void Process(JobQueue::Job& job) override;
+  std::unique_ptr<Thread> Clone() override { return std::make_unique<ChunkChecker>(resolver_); }
+
+ private:
+  void CheckPartitionChunk(const ChunkFormat& format, std::span<const uint8_t> record);
+  Compressor& GetDecompressor(uint32_t compression);
+
+  DeduplicationResolver* const resolver_;
+  std::unique_ptr<Compressor> decompressors_[2];  // of stored and of compressed data
+  std::vector<uint8_t> data_;
+};
+
+}  // namespace resizer

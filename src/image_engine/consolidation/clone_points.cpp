@@ -1,0 +1,319 @@
+#include "image_engine/consolidation/clone_points.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "fs_processors/errors.h"
+#include "fs_processors/progress.h"
+#include "image_engine/consolidation/chunk_moves.h"
+#include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/list/image_list_writer.h"
+#include "image_engine/reader/partition_data.h"
+#include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/packed_chunk.h"
+#include "kernel/random.h"
+
+namespace resizer {
+
+namespace {
+
+// Tells with each report how large the new image is so far.
+class StreamProgress final : public Progress {
+ public:
+  explicit StreamProgress(const ImageFileWriter& writer) : writer_(writer) {}
+
+ private:
+  uint64_t GetStatus() override { return writer_.GetTotalWritten(); }
+
+  const ImageFileWriter& writer_;
+};
+
+std::vector<uint32_t> ChoosePoints(const ImageList& items, std::span<const uint32_t> points) {
+  if (points.empty()) ThrowInternalError(Here(), "Internal error: no items to clone");
+  const PointInTime* first = nullptr;
+  for (const uint32_t item : points) {
+    const auto* point = items.Get<PointInTime>(item);
+    if (!point) ThrowInternalError(Here(), "Internal error: item is not PIT");
+    if (!first) first = point;
+    if (point->second_identifier != first->second_identifier) {
+      ThrowInternalError(Here(),
+                         "Internal error: Cloning several pits from different machines is not "
+                         "supported");
+    }
+  }
+  std::vector<uint32_t> chosen(points.begin(), points.end());
+  std::ranges::sort(chosen);
+  const auto repeated = std::ranges::unique(chosen);
+  chosen.erase(repeated.begin(), repeated.end());
+  return chosen;
+}
+
+class PointCloner {
+ public:
+  PointCloner(const CloneSource& source, const CloneTarget& target, const CloneOptions& options,
+              ChunkTransformer* transformer)
+      : source_(source),
+        target_(target),
+        options_(options),
+        transformer_(transformer),
+        next_(target.info),
+        progress_(target.writer) {}
+
+  void Run(const std::vector<uint32_t>& points) {
+    for (const uint32_t point : points) {
+      ForEachItem(point, [&](uint32_t item) { PlanItem(item); });
+    }
+    moves_.Sort();
+    remaining_ = moves_.TotalSize();
+    progress_.SetReceiver(options_.control.progress, options_.control.progress_counter);
+    progress_.Start(remaining_, 1);
+    target_.writer.BeginAppend(target_.output);
+    for (const uint32_t point : points) ClonePoint(point, point == points.front());
+    target_.writer.CloseSegment();
+    WriteImageList(target_.writer, next_);
+    target_.info = std::move(next_);
+  }
+
+ private:
+  template <typename Visit>
+  void ForEachItem(uint32_t point, Visit visit) const {
+    for (uint32_t item = point + 1; item < source_.items.count(); ++item) {
+      if (source_.items.Get<PointInTime>(item)) return;
+      visit(item);
+    }
+  }
+
+  std::unique_ptr<ImageStream> OpenPartition(const PartitionItem& partition) const {
+    return OpenImageStream(source_.stream, source_.blocks,
+                           partition.ranges[PartitionItem::kChunkIndex],
+                           partition.info.file_system_sectors, source_.resolver);
+  }
+
+  // Nothing for an item without chunks.
+  std::optional<DiskChunkMap> LoadMap(const DiskItem& disk) const {
+    if (disk.chunk_index.length == 0) return std::nullopt;
+    ChunkIndex index = ReadChunkIndex(source_.stream, disk.chunk_index);
+    return LoadDiskChunkMap(index);
+  }
+  std::optional<ExtraFileChunkMap> LoadMap(const ExtraFileItem& file) const {
+    if (file.chunk_index.length == 0) return std::nullopt;
+    ChunkIndex index = ReadChunkIndex(source_.stream, file.chunk_index);
+    return LoadExtraFileChunkMap(index);
+  }
+
+  // --- Before anything is copied -----------------------------------------------------------------
+
+  void PlanItem(uint32_t item) {
+    if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
+      const auto stream = OpenPartition(*partition);
+      for (uint64_t chunk = 0; chunk < stream->GetChunkCount(); ++chunk) {
+        if (!stream->IsChunkStored(chunk)) continue;
+        moves_.Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
+      }
+    } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
+      PlanChunks(LoadMap(*disk));
+    } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
+      PlanChunks(LoadMap(*file));
+    }
+  }
+
+  template <typename Map>
+  void PlanChunks(const std::optional<Map>& map) {
+    if (!map) return;
+    for (const ChunkEntry& chunk : map->chunks) {
+      if (chunk.size != 0) moves_.Add(chunk.position, chunk.size);
+    }
+  }
+
+  // --- Points in time ----------------------------------------------------------------------------
+
+  void ClonePoint(uint32_t item, bool is_first) {
+    CheckQuota(remaining_);
+    const auto& original = *source_.items.Get<PointInTime>(item);
+    PointInTime point = original;
+    point.start_offset = target_.writer.position();
+    if (next_.items.count() == 0) {
+      point.type = PointInTime::kFirst;
+    } else if (is_first) {
+      point.type = target_.first_type;
+    }
+    if (options_.new_identifiers) GenerateRandom(point.identifier, false);
+    new_places_[item] = next_.items.count();
+    auto& added = *next_.items.AppendItem(ImageItem(std::move(point))).As<PointInTime>();
+
+    data_size_ = 0;
+    ForEachItem(item, [&](uint32_t each) {
+      const uint32_t place = next_.items.count();
+      CloneItem(each);
+      if (next_.items.count() > place) new_places_[each] = place;
+    });
+    if (!original.name.empty()) next_.name = original.name;
+    added.metadata = CopyRange(original.metadata);
+    added.data_size = data_size_;
+    added.length = target_.writer.position() - added.start_offset;
+    CheckQuota(0);
+  }
+
+  void CheckQuota(uint64_t size) const {
+    const uint64_t position = target_.writer.position();
+    if (position > target_.size_quota || size > target_.size_quota - position) {
+      throw DiskQuotaOverflow(Here());
+    }
+  }
+
+  void CloneItem(uint32_t item) {
+    if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
+      next_.items.AppendItem(ImageItem(ClonePartition(*partition)));
+    } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
+      next_.items.AppendItem(ImageItem(DiskItem{disk->descriptor, CloneChunks(LoadMap(*disk))}));
+    } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
+      next_.items.AppendItem(
+          ImageItem(ExtraFileItem{file->descriptor, CloneChunks(LoadMap(*file))}));
+    } else if (const auto* group = source_.items.Get<GroupDescriptor>(item)) {
+      next_.items.AppendItem(ImageItem(*group));
+    }
+  }
+
+  // --- Partitions --------------------------------------------------------------------------------
+
+  // One that could be rewritten becomes one that is only read.
+  PartitionItem ClonePartition(const PartitionItem& original) {
+    const auto stream = OpenPartition(original);
+    const bool readable = source_.resolver || !stream->IsDeduplicated();
+    const bool transforms =
+        transformer_ && readable &&
+        transformer_->Begin(stream->chunk_geometry().block_bytes(), stream->IsDeduplicated());
+    CopyChunks(original, *stream, transforms);
+
+    PartitionItem partition = original;
+    partition.descriptor.source_item = FindNewPlace(original.descriptor.source_item);
+    partition.ranges[PartitionItem::kChunkIndex] =
+        WriteMetadata(StoreChunkMap(MakeMap(*stream, transforms)));
+    for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
+      partition.ranges[i] = CopyRange(original.ranges[i]);
+    }
+    return partition;
+  }
+
+  void CopyChunks(const PartitionItem& partition, ImageStream& stream, bool transforms) {
+    std::vector<std::pair<uint64_t, uint64_t>> chunks;  // position, number
+    for (uint64_t chunk = 0; chunk < stream.GetChunkCount(); ++chunk) {
+      if (!stream.IsChunkStored(chunk)) continue;
+      const uint64_t position = stream.GetChunkPosition(chunk);
+      if (moves_.Find(position).to == ChunkMove::kNotYet) chunks.emplace_back(position, chunk);
+    }
+    std::ranges::sort(chunks);
+
+    const Bitmap metadata =
+        ReadItemBitmap(source_.stream, partition.ranges[PartitionItem::kMetadataChunks]);
+    std::optional<ChunkRecompressor> recompressor;
+    if (transforms) recompressor.emplace(stream, target_.compression, *transformer_);
+    std::vector<uint8_t> record;
+    for (const auto& [position, chunk] : chunks) {
+      ChunkMove& move = moves_.Find(position);
+      record.resize(move.size);
+      stream.ReadStoredChunk(chunk, record);
+      if (record.size() < stream.chunk_geometry().bitmap_bytes()) throw CorruptImage(Here());
+      data_size_ += PackedSize(stream.chunk_geometry(), record);
+      if (recompressor) {
+        recompressor->Process(record, chunk < metadata.count() && metadata.Test(chunk));
+      }
+      WriteChunk(move, record);
+    }
+  }
+
+  SequentialChunkMap MakeMap(ImageStream& stream, bool transforms) {
+    SequentialChunkMap map{stream.chunk_geometry(),
+                           stream.GetCompressionId(),
+                           stream.IsDeduplicated() && !transforms,
+                           {}};
+    map.chunks.resize(stream.GetChunkCount());
+    for (uint64_t chunk = 0; chunk < map.chunks.size(); ++chunk) {
+      if (!stream.IsChunkStored(chunk)) continue;
+      const ChunkMove& move = moves_.Find(stream.GetChunkPosition(chunk));
+      map.chunks[chunk] = {move.to, move.new_size};
+    }
+    return map;
+  }
+
+  // The partition that another one was made from, or the nearest one before it that is copied.
+  uint32_t FindNewPlace(uint32_t item) const {
+    while (item != 0) {
+      const auto place = new_places_.find(item);
+      if (place != new_places_.end()) return place->second;
+      const auto* partition = source_.items.Get<PartitionItem>(item);
+      const uint32_t before = partition ? partition->descriptor.source_item : 0;
+      item = before < item ? before : 0;  // a damaged list may name items in a circle
+    }
+    return 0;
+  }
+
+  // --- Disks and files ---------------------------------------------------------------------------
+
+  template <typename Map>
+  ImageRange CloneChunks(std::optional<Map> map) {
+    if (!map) return {};
+    for (ChunkEntry& chunk : map->chunks) {
+      if (chunk.size == 0) continue;
+      ChunkMove& move = moves_.Find(chunk.position);
+      if (move.to == ChunkMove::kNotYet) {
+        WriteChunk(move, ReadBytes(source_.stream, {chunk.position, chunk.size}));
+      }
+      chunk.position = move.to;
+      chunk.size = move.new_size;
+    }
+    return WriteMetadata(StoreChunkMap(*map));
+  }
+
+  // --- Writing -----------------------------------------------------------------------------------
+
+  void WriteChunk(ChunkMove& move, const std::vector<uint8_t>& record) {
+    target_.writer.OpenSegment();
+    const uint64_t position = target_.writer.position();
+    target_.writer.Write(record, DataClass::kChunks);
+    move.to = position;
+    move.new_size = static_cast<uint32_t>(record.size());
+    remaining_ -= move.size;
+    progress_.Update(done_ += move.size);
+    if (options_.control.cancel && *options_.control.cancel) throw Canceled(Here());
+  }
+
+  ImageRange WriteMetadata(const std::vector<uint8_t>& bytes) {
+    if (bytes.empty()) return {};
+    target_.writer.OpenSegment();
+    const ImageRange range{target_.writer.position(), bytes.size()};
+    target_.writer.Write(bytes, DataClass::kMetadata);
+    return range;
+  }
+
+  ImageRange CopyRange(ImageRange range) {
+    return range.length == 0 ? ImageRange{} : WriteMetadata(ReadBytes(source_.stream, range));
+  }
+
+  const CloneSource& source_;
+  const CloneTarget& target_;
+  const CloneOptions& options_;
+  ChunkTransformer* const transformer_;
+  ImageStreamInfo next_;                     // what the target says in the end
+  std::map<uint32_t, uint32_t> new_places_;  // of the source's items
+  ChunkMoves moves_;
+  uint64_t remaining_ = 0;  // bytes of chunks
+  uint64_t done_ = 0;
+  uint64_t data_size_ = 0;  // of the point in time at hand
+  StreamProgress progress_;
+};
+
+}  // namespace
+
+void ClonePointsInTime(const CloneSource& source, std::span<const uint32_t> points,
+                       const CloneTarget& target, const CloneOptions& options) {
+  const std::vector<uint32_t> chosen = ChoosePoints(source.items, points);
+  std::optional<UndedupTransformer> undedup;
+  if (source.resolver) undedup.emplace(*source.resolver, options.transformer);
+  PointCloner(source, target, options, undedup ? &*undedup : options.transformer).Run(chosen);
+}
+
+}  // namespace resizer

@@ -1,0 +1,197 @@
+#include "image_engine/restore/skippable_chunks.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "encryption/md5.h"
+#include "fs_processors/errors.h"
+#include "fs_processors/job_queue.h"
+#include "image_engine/codec/compressor.h"
+#include "image_engine/restore/jobs_in_flight.h"
+#include "kernel/aligned_buffer.h"
+
+namespace resizer {
+
+namespace {
+
+constexpr size_t kDigestSize = std::tuple_size_v<Md5::Digest>;
+
+// Which blocks the stored chunks have. An image need not say it outside the chunks; then every
+// block counts as present.
+class PresentBlocks {
+ public:
+  PresentBlocks(const StoredPartition& stored, uint64_t stored_chunks)
+      : blocks_per_chunk_(stored.stream.chunk_geometry().blocks_per_chunk()) {
+    const ImageRange range = stored.partition.ranges[PartitionItem::kPresentBlocks];
+    if (range.length == 0) return;
+    const std::vector<uint8_t> packed = ReadBytes(stored.image, range);
+    std::vector<uint8_t> bytes;
+    const uint64_t size =
+        CreateDecompressor(stored.stream.GetCompressionId())->ProcessToBuffer(packed, bytes);
+    bits_.emplace(std::min(8 * size, blocks_per_chunk_ * stored_chunks));
+    std::copy_n(bytes.data(), bits_->byte_count(), bits_->bytes());
+    if (const uint64_t rest = bits_->count() % 8) {
+      bits_->bytes()[bits_->byte_count() - 1] &= 0xff >> (8 - rest);
+    }
+  }
+
+  // Calls `visit(first_block, count)` for each run of present blocks of the n-th stored chunk.
+  template <typename Visit>
+  void ForEachRun(uint64_t n, Visit visit) const {
+    if (!bits_) return visit(uint64_t{0}, blocks_per_chunk_);
+    const uint64_t begin = n * blocks_per_chunk_;
+    const uint64_t end = std::min(begin + blocks_per_chunk_, bits_->count());
+    for (uint64_t next = begin; next < end;) {
+      const BitRun run = bits_->FindSetRun(next, end);
+      if (run.length() == 0) return;
+      visit(run.from - begin, run.length());
+      next = run.to;
+    }
+  }
+
+ private:
+  const uint64_t blocks_per_chunk_;
+  std::optional<Bitmap> bits_;  // of all stored chunks, one behind the other
+};
+
+// Calls `visit(chunk, n)` for each stored chunk that lies whole in the partition; it is the n-th
+// one that is stored. What `visit` does to the chunk's bit does not disturb.
+template <typename Visit>
+void ForEachWholeChunk(const ImageStream& stream, const Bitmap& absent, Visit visit) {
+  const ChunkGeometry& geometry = stream.chunk_geometry();
+  const uint64_t whole =
+      (geometry.sector_offset() + SectorCount(stream)) / geometry.sectors_per_chunk();
+  const uint64_t end = std::min(whole, absent.count());
+  uint64_t n = 0;
+  for (uint64_t chunk = 0; chunk < end; ++chunk) {
+    if (absent.Test(chunk)) continue;
+    const bool begins_outside = chunk == 0 && geometry.sector_offset() != 0;
+    if (!begins_outside) visit(chunk, n);
+    ++n;
+  }
+}
+
+// Where a block of a chunk begins in the partition.
+uint64_t FirstSector(const ChunkGeometry& geometry, uint64_t chunk, uint64_t block) {
+  return (chunk * geometry.blocks_per_chunk() + block) * geometry.sectors_per_block() -
+         geometry.sector_offset();
+}
+
+// A chunk's blocks as the target has them.
+struct TargetChunk : JobQueue::Job {
+  uint64_t number;
+  std::span<const uint8_t> digest;  // that the image stores
+  std::vector<uint8_t> bitmap;
+  AlignedBuffer data;
+  size_t size = 0;
+};
+
+class CheckHashThread : public JobQueue::Thread {
+ public:
+  CheckHashThread(Bitmap& skippable, std::mutex& mutex) : skippable_(skippable), mutex_(mutex) {}
+
+  void Process(JobQueue::Job& job) override {
+    const auto& chunk = static_cast<const TargetChunk&>(job);
+    const std::span<const uint8_t> data = chunk.data;
+    if (!std::ranges::equal(Md5().Update(chunk.bitmap).Update(data.first(chunk.size)).Finish(),
+                            chunk.digest)) {
+      return;
+    }
+    const std::lock_guard lock(mutex_);
+    skippable_.Set(chunk.number);
+  }
+
+  std::unique_ptr<Thread> Clone() override {
+    return std::make_unique<CheckHashThread>(skippable_, mutex_);
+  }
+
+ private:
+  Bitmap& skippable_;
+  std::mutex& mutex_;
+};
+
+std::unique_ptr<TargetChunk> ReadTarget(const PartitionPlace& place, const ChunkGeometry& geometry,
+                                        const PresentBlocks& present, uint64_t chunk, uint64_t n) {
+  auto job = std::make_unique<TargetChunk>();
+  job->number = chunk;
+  job->bitmap.resize(geometry.bitmap_bytes());
+  job->data = AlignedBuffer(geometry.chunk_bytes());
+  present.ForEachRun(n, [&](uint64_t first, uint64_t count) {
+    SetBitRange(job->bitmap.data(), first, first + count);
+    Common::Error status;
+    place.drive->Io(status, Fdisk::IoOperation::kRead,
+                    place.start_sector + FirstSector(geometry, chunk, first),
+                    job->data.data() + job->size, count * geometry.sectors_per_block());
+    if (status) throw ReadError(Here(), std::move(status));
+    job->size += count * geometry.block_bytes();
+  });
+  return job;
+}
+
+}  // namespace
+
+Bitmap MarkAbsentChunks(ImageStream& stream) {
+  Bitmap absent(stream.GetChunkCount());
+  for (uint64_t chunk = 0; chunk < absent.count(); ++chunk) {
+    if (!stream.IsChunkStored(chunk)) absent.Set(chunk);
+  }
+  return absent;
+}
+
+Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPlace& place,
+                                Progress& progress) {
+  const Bitmap absent = MarkAbsentChunks(stored.stream);
+  const uint64_t stored_chunks = absent.count() - absent.CountSetBits();
+  const std::vector<uint8_t> digests =
+      ReadBytes(stored.image, stored.partition.ranges[PartitionItem::kChunkDigests]);
+  if (digests.size() != stored_chunks * kDigestSize) throw CorruptImage(Here());
+  const PresentBlocks present(stored, stored_chunks);
+
+  const ChunkGeometry& geometry = stored.stream.chunk_geometry();
+  Bitmap skippable = absent;
+  std::mutex mutex;
+  progress.Start(stored_chunks, 0);
+  StandaloneJobQueue queue(std::make_unique<CheckHashThread>(skippable, mutex),
+                           JobsInFlight(geometry));
+  ForEachWholeChunk(stored.stream, absent, [&](uint64_t chunk, uint64_t n) {
+    queue.controller().Wait(1);
+    auto job = ReadTarget(place, geometry, present, chunk, n);
+    job->digest = std::span(digests).subspan(n * kDigestSize, kDigestSize);
+    queue.Push(std::move(job));
+    progress.Update(n + 1);
+    if (place.cancel && *place.cancel) throw Canceled(Here());
+  });
+  queue.controller().WaitAll();
+  return skippable;
+}
+
+Bitmap MarkChunksOutsideRanges(const StoredPartition& stored,
+                               std::vector<Fdisk::SectorRange> changed) {
+  std::erase_if(changed, [](const Fdisk::SectorRange& range) { return range.count == 0; });
+  std::ranges::sort(changed, {}, &Fdisk::SectorRange::first);
+  const Bitmap absent = MarkAbsentChunks(stored.stream);
+  const PresentBlocks present(stored, absent.count() - absent.CountSetBits());
+  const ChunkGeometry& geometry = stored.stream.chunk_geometry();
+  Bitmap skippable = absent;
+  auto range = changed.begin();
+  ForEachWholeChunk(stored.stream, absent, [&](uint64_t chunk, uint64_t n) {
+    bool has_changed = false;
+    present.ForEachRun(n, [&](uint64_t first, uint64_t count) {
+      const uint64_t begin = FirstSector(geometry, chunk, first);
+      const uint64_t end = begin + count * geometry.sectors_per_block();
+      const auto ended = [&] {
+        return range->first < begin && begin - range->first >= range->count;
+      };
+      while (range != changed.end() && ended()) ++range;
+      if (range != changed.end() && range->first < end) has_changed = true;
+    });
+    if (!has_changed) skippable.Set(chunk);
+  });
+  return skippable;
+}
+
+}  // namespace resizer
