@@ -96,14 +96,16 @@ bool DirectoryEntries::IsVisible(const DirectoryEntry& entry) const {
   return !driver().IsFilteredOut(entry.inode - 1);
 }
 
-std::optional<Entry> DirectoryEntries::FindNext(uint64_t position) const {
+template <typename Accept>
+std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Accept accept) const {
   const uint32_t block_size = driver().block_size();
-  while (position < directory_->GetSize()) {
+  to = std::min(to, directory_->GetSize());
+  for (uint64_t position = from; position < to;) {
     const BlockRef block = GetBlock(position);
     do {
       const DirectoryEntry entry = ReadRecord(block, position % block_size);
       const uint64_t next = position + entry.length;
-      if (IsVisible(entry)) {
+      if (IsVisible(entry) && accept(entry)) {
         return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
       }
       position = next;
@@ -112,12 +114,13 @@ std::optional<Entry> DirectoryEntries::FindNext(uint64_t position) const {
   return std::nullopt;
 }
 
+std::optional<Entry> DirectoryEntries::FindNext(uint64_t position) const {
+  return Scan(position, directory_->GetSize(), [](const DirectoryEntry&) { return true; });
+}
+
 std::optional<Entry> DirectoryEntries::Search(std::string_view name, uint64_t from,
                                               uint64_t to) const {
-  for (auto entry = FindNext(from); entry && entry->position < to; entry = FindNext(entry->next)) {
-    if (entry->name == name) return entry;
-  }
-  return std::nullopt;
+  return Scan(from, to, [&](const DirectoryEntry& entry) { return entry.name == name; });
 }
 
 std::optional<Entry> DirectoryEntries::Find(std::string_view name, uint64_t near) const {

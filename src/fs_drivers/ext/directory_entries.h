@@ -67,6 +67,9 @@ class DirectoryEntries {
   ExtfsDriver& driver() const { return directory_->driver(); }
   BlockRef GetBlock(uint64_t position) const;
   bool IsVisible(const ext::DirectoryEntry& entry) const;
+  // The first entry in a range that `accept` takes.
+  template <typename Accept>
+  std::optional<Entry> Scan(uint64_t from, uint64_t to, Accept accept) const;
   std::optional<Entry> Search(std::string_view name, uint64_t from, uint64_t to) const;
   // The blocks where a name can be. Nothing when there is no index, or none that can be used.
   std::optional<std::vector<uint32_t>> LookUpIndex(std::string_view name) const;

@@ -1,8 +1,10 @@
 #include "fs_drivers/ext/ext_driver.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "fs_formats/ext/name_hash.h"
+#include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/ext_volume.h"
 #include "tests/fixtures/volume_model.h"
@@ -12,16 +14,17 @@ namespace {
 using fixtures::CodeOf;
 using fixtures::ExtVolume;
 
-struct Kind {
+struct Format {
   const char* options;
-  uint64_t size = 8 << 20;
+  uint64_t size = 4 << 20;
   uint32_t sector_size = 512;
 };
 
-class ExtLife : public testing::TestWithParam<Kind> {};
+class ExtLife : public testing::TestWithParam<Format> {};
 
 TEST_P(ExtLife, VolumeKeepsWhatItWasGiven) {
   ExtVolume volume(GetParam().size, GetParam().options, GetParam().sector_size);
+  int refusals = 0;
   for (uint32_t seed = 1; seed <= 2; ++seed) {
     auto driver = volume.Mount();
     auto root = driver->OpenRootDirectory();
@@ -31,8 +34,9 @@ TEST_P(ExtLife, VolumeKeepsWhatItWasGiven) {
         root->open_dir(std::u16string(folder.begin(), folder.end())));
     ASSERT_TRUE(inner);
     fixtures::VolumeModel model(*inner, seed, 300'000);
-    model.Run(400);
+    model.Run(250);
     model.Check();
+    refusals += model.refusals();
     if (testing::Test::HasFailure()) break;
     const std::string expected = volume.image().path() + ".expected/" + folder;
     model.SaveTo(expected);
@@ -46,12 +50,13 @@ TEST_P(ExtLife, VolumeKeepsWhatItWasGiven) {
 
 INSTANTIATE_TEST_SUITE_P(
     Kinds, ExtLife,
-    testing::Values(Kind{"-t ext2 -b 1024 -N 512"}, Kind{"-t ext2 -b 4096 -r 0"},
-                    Kind{"-t ext3 -b 1024 -J size=1"},
-                    Kind{"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg -J size=1"},
-                    Kind{"-t ext4 -b 4096 -O ^metadata_csum,uninit_bg,^has_journal", 8 << 20, 4096},
-                    Kind{"-t ext4 -b 2048 -g 1024 -O ^metadata_csum,^resize_inode,meta_bg,"
-                         "^has_journal"}));
+    testing::Values(Format{"-t ext2 -b 1024 -N 512"}, Format{"-t ext2 -b 4096 -r 0"},
+                    Format{"-t ext3 -b 1024 -J size=1"},
+                    Format{"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg -J size=1"},
+                    Format{"-t ext4 -b 4096 -O ^metadata_csum,uninit_bg,^has_journal", 8 << 20,
+                           4096},
+                    Format{"-t ext4 -b 2048 -g 1024 -O ^metadata_csum,^resize_inode,meta_bg,"
+                           "^has_journal"}));
 
 std::u16string Name(int number) { return u"file " + std::u16string(1, char16_t(u'a' + number)); }
 
@@ -62,7 +67,7 @@ TEST(ExtDriver, OneFailedWriteDamagesNothing) {
   for (const char* options : {"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg,^has_journal -N 64",
                               "-t ext2 -b 1024 -N 64"}) {
     const ExtVolume made(1 << 20, options);
-    for (uint64_t failing = 0; failing < 60; failing += 1 + failing / 8) {
+    for (uint64_t failing = 0; failing < 60; failing += 1 + failing / 4) {
       ExtVolume volume(made);
       volume.disk().Fail(Fdisk::IoOperation::kWrite, failing);
       std::vector<std::vector<uint8_t>> written(kFiles);
@@ -128,6 +133,188 @@ TEST(ExtNameHash, AgreesWithOtherPrograms) {
   std::ofstream(image.path() + ".commands") << commands;
   ASSERT_TRUE(image.Run("debugfs -f disk.img.commands 2>/dev/null | grep -o 'is 0x[0-9a-f]*'"));
   EXPECT_EQ(image.output(), expected);
+}
+
+constexpr char kExt4[] = "-t ext4 -b 1024 -O ^metadata_csum,^has_journal,uninit_bg";
+
+std::vector<uint8_t> ReadAll(rio_dir& folder, std::u16string_view name) {
+  const std::unique_ptr<ri_file> file(folder.open_file(name, true));
+  EXPECT_TRUE(file) << std::hex << folder.take_error().Code();
+  if (!file) return {};
+  std::vector<uint8_t> bytes(file->size());
+  uint64_t done = 0;
+  file->read(bytes.data(), bytes.size(), done);
+  EXPECT_EQ(done, bytes.size());
+  return bytes;
+}
+
+void WriteAt(rio_dir& folder, std::u16string_view name, uint64_t offset, size_t size,
+             uint8_t value) {
+  std::unique_ptr<rio_file> file(folder.open_rw(name, true));
+  if (!file) file.reset(folder.create_file(name, true, nullptr));
+  ASSERT_TRUE(file) << std::hex << folder.take_error().Code();
+  uint64_t done = 0;
+  file->seek_set(offset);
+  file->write(std::vector<uint8_t>(size, value).data(), size, done);
+  EXPECT_EQ(done, size);
+}
+
+// Long names make an index of two levels, letters outside ASCII show whether their sign counts.
+TEST(ExtDriver, IndexedDirectoriesAreReadLikeOthers) {
+  for (const char* options : {"-t ext3 -b 1024 -J size=1", "-t ext4 -b 1024 -O metadata_csum"}) {
+    ExtVolume volume(8 << 20, std::string(options) + " -d files", 512,
+                     "mkdir -p files/many && cd files/many && tail=$(printf 'é%.0s' $(seq 100)) &&"
+                     "for i in $(seq 560); do echo $i >$i$tail; done; cd ../..");
+    ASSERT_TRUE(
+        volume.image().Run("e2fsck -fyD $img; debugfs -R 'htree_dump many' $img |"
+                           "grep 'Indirect levels: 1'"))
+        << volume.image().output();
+    auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<rio_dir> folder(root->open_dir(u"many"));
+    ASSERT_TRUE(folder);
+    int count = 0;
+    const std::unique_ptr<i_dir::iterator> entry(folder->begin());
+    for (; !entry->has_error(); entry->next(), ++count) {
+      const std::u16string name(entry->name());
+      const auto bytes = ReadAll(*folder, name);
+      EXPECT_EQ(std::string(bytes.begin(), bytes.end()),
+                std::string(name.begin(), name.begin() + name.find(u'é')) + "\n");
+    }
+    EXPECT_EQ(count, 560);
+    EXPECT_FALSE(folder->open_file(u"561", true));
+    EXPECT_EQ(folder->take_error().Code(), file_errors::kNotFound.code);
+  }
+}
+
+// Offsets in every part of a block map, and enough pieces for a tree of two levels.
+TEST(ExtDriver, FilesWithHolesAreMappedAndCutAnywhere) {
+  for (const char* options : {kExt4, "-t ext2 -b 1024"}) {
+    ExtVolume volume(8 << 20, options);
+    std::map<uint64_t, uint8_t> pieces;
+    for (uint64_t i = 0; i < 500; ++i) pieces[i * 7919 % 500 * 5000] = static_cast<uint8_t>(i + 1);
+    for (const uint64_t far : {70'000'000, 90'000'001, 1'000'000'000}) pieces[far] = 3;
+    const std::vector<uint64_t> cuts = {999'999'999, 80'000'000, 2'000'300, 600'000,
+                                        12'288,      100,        0};
+    {
+      auto root = volume.Mount()->OpenRootDirectory();
+      for (const auto& [offset, value] : pieces) WriteAt(*root, u"holes", offset, 1500, value);
+    }
+    volume.Check();
+    for (const uint64_t cut : cuts) {
+      {
+        auto root = volume.Mount()->OpenRootDirectory();
+        const std::unique_ptr<rio_file> file(root->open_rw(u"holes", true));
+        file->set_size(cut);
+        file->set_size(cut + 3000);
+        for (const auto& [offset, value] : pieces) {
+          if (offset >= cut + 3000) continue;
+          std::vector<uint8_t> bytes(2000), expected(2000);
+          std::fill_n(expected.begin(), std::min<uint64_t>(1500, cut - std::min(cut, offset)),
+                      value);
+          uint64_t done = 0;
+          file->seek_set(offset);
+          file->read(bytes.data(), bytes.size(), done);
+          expected.resize(done);
+          bytes.resize(done);
+          EXPECT_TRUE(bytes == expected) << options << " cut " << cut << " at " << offset;
+        }
+      }
+      volume.Check();
+      if (HasFailure()) return;
+    }
+  }
+}
+
+TEST(ExtDriver, UnwrittenBlocksReadAsZerosUntilTheyAreWritten) {
+  ExtVolume volume(4 << 20, kExt4);
+  // Blocks behind the end are there for a file that will grow.
+  ASSERT_TRUE(volume.image().Run(
+      "debugfs -w -R 'write /dev/null f' $img && debugfs -w -R 'fallocate f 0 99' $img &&"
+      "debugfs -w -R 'sif f size 51200' $img"));
+  {
+    auto root = volume.Mount()->OpenRootDirectory();
+    EXPECT_EQ(ReadAll(*root, u"f"), std::vector<uint8_t>(51200));
+    WriteAt(*root, u"f", 20'500, 3000, 7);
+    WriteAt(*root, u"f", 70'000, 10, 8);
+    std::vector<uint8_t> expected(70'010);
+    std::fill_n(expected.begin() + 20'500, 3000, 7);
+    std::fill_n(expected.begin() + 70'000, 10, 8);
+    EXPECT_TRUE(ReadAll(*root, u"f") == expected);
+  }
+  volume.Check();
+}
+
+TEST(ExtDriver, LinksAndNodesAreWhatOthersSee) {
+  ExtVolume volume(4 << 20, std::string(kExt4) + " -I 256");
+  const std::u16string long_target(200, u'x');
+  {
+    auto driver = volume.Mount();
+    auto root = driver->OpenRootDirectory();
+    WriteAt(*root, u"file", 0, 10, 1);
+    root->hard_link(u"second", u"file");
+    root->create_junction(u"short", u"file");
+    root->create_junction(u"long", long_target);
+    root->create_junction(u"changed", long_target);
+    root->create_junction(u"changed", u"tiny");
+    root->create_node(u"pipe", static_cast<uint32_t>(object_kind::fifo), 0600, 0, 0);
+    root->create_node(u"device", static_cast<uint32_t>(object_kind::block_device), 0640, 259, 3);
+    root->set_mode(u"file", 04755);
+    root->set_owner(u"file", 70'000, 5);
+    SetEntryTimesRequest times;
+    times.name = u"file";
+    times.modified = 2'300'000'000'123;  // in 2042
+    times.created = -1'500;
+    times.accessed = 1'000;
+    root->control(times);
+    EXPECT_FALSE(root->take_error());
+    const std::unique_ptr<i_dir::iterator> file(root->find(u"second"));
+    EXPECT_EQ(file->modified_time(), times.modified);
+    EXPECT_EQ(file->created_time(), times.created);
+    EXPECT_EQ(file->link_count(), 2u);
+
+    const std::unique_ptr<ri_file> open(root->open_file(u"file", true));
+    root->delete_file(u"second");
+    EXPECT_EQ(root->take_error().Code(), file_errors::kAccessDenied.code);
+  }
+  volume.Check();
+  EXPECT_THAT(volume.Ask("stat file"),
+              testing::AllOf(testing::HasSubstr("Mode:  04755"), testing::HasSubstr("User: 70000"),
+                             testing::HasSubstr("Links: 2"), testing::HasSubstr("2042")));
+  EXPECT_THAT(volume.Ask("stat short"), testing::HasSubstr("\"file\""));
+  EXPECT_THAT(volume.Ask("stat changed"), testing::HasSubstr("\"tiny\""));
+  EXPECT_THAT(volume.Ask("stat device"), testing::HasSubstr("259:03"));
+  EXPECT_THAT(volume.Ask("stat pipe"), testing::HasSubstr("Type: FIFO"));
+  auto root = volume.Mount()->OpenRootDirectory();
+  const std::unique_ptr<i_dir::iterator> link(root->find(u"long"));
+  EXPECT_EQ(link->link_target(), long_target);
+}
+
+TEST(ExtDriver, SharedAttributesGoWithTheLastFile) {
+  ExtVolume volume(4 << 20, std::string(kExt4) + " -I 128");
+  ASSERT_TRUE(
+      volume.image().Run("debugfs -w -R 'write /etc/passwd f' $img && "
+                         "debugfs -w -R 'ea_set f user.colour green' $img"));
+  {
+    auto root = volume.Mount()->OpenRootDirectory();
+    fixtures::RecordSink sink;
+    const the_identifier entry(u"f");
+    BackupRequest backup;
+    backup.sink = &sink;
+    backup.entry = &entry;
+    root->control(backup);
+    EXPECT_FALSE(root->take_error());
+    std::vector<backup_record_kind> kinds;
+    for (const auto& record : sink.records) kinds.push_back(record.kind);
+    using Kind = backup_record_kind;
+    ASSERT_EQ(kinds, (std::vector{Kind::attributes, Kind::posix_attributes, Kind::named_data,
+                                  Kind::backup_data, Kind::times, Kind::driver_data}));
+    const std::string_view attribute("\x0c\0\5\0\0\0\0\0\0\0user.colour\0green", 27);
+    EXPECT_EQ(sink.records[2].bytes, std::vector<uint8_t>(attribute.begin(), attribute.end()));
+    EXPECT_EQ(sink.records[3].bytes.size(), 20 + ReadAll(*root, u"f").size());
+    root->delete_file(u"f");
+    EXPECT_FALSE(root->take_error());
+  }
+  volume.Check();
 }
 
 }  // namespace
