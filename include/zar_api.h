@@ -28,7 +28,9 @@ extern "C" {
 typedef struct PrepareForMountingParams {
   /* Null: the archive lies in ordinary folders. Otherwise the volume that holds it, which no system
    * has mounted: the absolute path of a block device ("/dev/sdb1") or of an image file. The library
-   * reads its file system itself, and changes the volume only when a flag below is 0.
+   * reads its file system itself, and changes the volume only when a flag below is 0. With such a
+   * flag the call ends with 31 for a volume that the library can only read: ReFS, and ext4 with the
+   * feature metadata_csum, as mke2fs makes it today.
    *
    * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and ReFS,
    * "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter. The mount
