@@ -25,7 +25,7 @@ class FileTraversal::Entries : public IndexVisitor {
   Entries(const NtfsVolume& volume, const FileRecordBuffer& folder)
       : volume_(volume), folder_(folder) {}
 
-  void Visit(uint64_t, ntfs::IndexEntry entry) override {
+  void Visit(ntfs::IndexEntry entry) override {
     if (entry.is_last()) return;
     CheckFolderEntry(volume_, folder_, entry);
     entries_.push_back({entry.reference(), {entry.key().begin(), entry.key().end()}});

@@ -56,9 +56,9 @@ IndexRecords LoadIndexRecords(FileAttributes& file, std::u16string_view name,
 
 namespace {
 
-void VisitNode(IndexVisitor& visitor, uint64_t vcn, uint8_t* node) {
+void VisitNode(IndexVisitor& visitor, uint8_t* node) {
   for (ntfs::IndexEntry entry = ntfs::FirstEntry(node);; entry = entry.next()) {
-    visitor.Visit(vcn, entry);
+    visitor.Visit(entry);
     if (entry.is_last()) return;
   }
 }
@@ -78,16 +78,13 @@ void TraverseIndex(FileAttributes& file, std::u16string_view name, IndexVisitor&
   const std::optional<FileAttributes::Found> root = file.Find(AttributeType::kIndexRoot, name);
   if (!root) throw CorruptIndex(Here());
   const IndexShape shape = CheckIndexRoot(file.volume(), *root);
-  VisitNode(visitor, kRootNode, NodeOfRoot(*root));
-  visitor.Flush();
+  VisitNode(visitor, NodeOfRoot(*root));
   if (shape.children == 0) return;
 
   const IndexRecords records = LoadIndexRecords(file, name, shape);
   ForEachIndexRecord(file.volume(), records, shape, [&](uint64_t i, std::span<uint8_t> record) {
-    const uint64_t vcn = i * shape.record_vcns;
-    CheckIndexRecord(record, vcn, shape.record_vcns);
-    VisitNode(visitor, vcn, record.data() + ntfs::index_record::kNode);
-    visitor.Flush();
+    CheckIndexRecord(record, i * shape.record_vcns, shape.record_vcns);
+    VisitNode(visitor, record.data() + ntfs::index_record::kNode);
   });
 }
 

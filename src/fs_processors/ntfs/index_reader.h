@@ -10,8 +10,6 @@
 
 namespace resizer {
 
-inline constexpr uint64_t kRootNode = ~uint64_t{0};
-
 // The figures in an index's root, which were checked.
 struct IndexShape {
   uint32_t record_bytes = 0;
@@ -65,11 +63,8 @@ void ForEachIndexRecord(NtfsVolume& volume, const IndexRecords& records, const I
 class IndexVisitor {
  public:
   virtual ~IndexVisitor() = default;
-  // Every entry as it is stored, those without a key too; `node` is its record's number, or
-  // kRootNode.
-  virtual void Visit(uint64_t node, ntfs::IndexEntry entry) = 0;
-  // The entries since the last call become invalid now.
-  virtual void Flush() {}
+  // Every entry as it is stored, those without a key too; valid during the call.
+  virtual void Visit(ntfs::IndexEntry entry) = 0;
 };
 
 // For visitors of a folder's names: CorruptIndex when the entry's key is no name or the file cannot

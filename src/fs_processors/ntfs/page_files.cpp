@@ -16,7 +16,7 @@ class PageFileFinder : public IndexVisitor {
   PageFileFinder(const NtfsVolume& volume, const FileRecordBuffer& root)
       : volume_(volume), root_(root) {}
 
-  void Visit(uint64_t, ntfs::IndexEntry entry) override {
+  void Visit(ntfs::IndexEntry entry) override {
     if (entry.is_last()) return;
     CheckFolderEntry(volume_, root_, entry);
     if (IsExcludedSystemFile(ntfs::NameOf(entry.key().data()), true)) {
