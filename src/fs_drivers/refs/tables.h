@@ -4,7 +4,6 @@
 // here throws "file corrupted" for what breaks the format's rules.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <optional>
