@@ -13,11 +13,16 @@ class SnapshotOnDisk : public Fdisk::SnapshotVolume {
   }
 
   std::vector<uint64_t> without_digest;  // what TakeChangedBlocks answers
+  uint64_t announced_sectors = 0;        // by reads without a buffer
   std::vector<uint64_t> to_deliver;      // sectors, the next one last
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override {
-    if (buffer) disk_.Io(status, operation, position, buffer, count);
+    if (!buffer) {
+      announced_sectors += count;
+      return;
+    }
+    disk_.Io(status, operation, position, buffer, count);
   }
   void PrepareLayout(Common::Error&, uint32_t, uint64_t) override {}
   void SetLayout(Common::Error&, const Fdisk::BlockLayout&) override {}

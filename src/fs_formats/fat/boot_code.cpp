@@ -53,7 +53,7 @@ constexpr Template kTemplates[] = {
     {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "CMLDR      ", 440},
     {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "NTLDR      ", 440},
     {{0xeb, 0x3c, 0x90}, "MSDOS5.0", "BOOTMGR    ", 440},
-    {{0xeb, 0x42, 0x90}, "PTSDOS70", "PTSDOS  SYS", 440},
+    {{0xeb, 0x42, 0x90}, "PTSDOS70", "PTSDOS  SYS", 400},
     {{0xeb, 0x42, 0x90}, "QUENDOR0", {}, 440},
     {{0xeb, 0x42, 0x90}, "QUENDOR0", {}, 477},
     {{0xeb, 0x42, 0x90}, "QUENDOR0", {}, 477},

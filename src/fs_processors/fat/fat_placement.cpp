@@ -82,6 +82,7 @@ void FatPlacement::Assign(bool in_place) {
   }
 }
 
+// Bad clusters of the source are bad in the target, too.
 void FatPlacement::FindBadClusters() {
   const std::vector<uint32_t>& links = source_.table.links();
   const uint64_t data = TargetStart() + target_.layout.DataStart();
@@ -90,6 +91,7 @@ void FatPlacement::FindBadClusters() {
     if (links[rank] != FatTable::kBad) continue;
     const uint64_t from = SourceStart() + source_.SectorOf(source_.table.ClusterOf(rank));
     const uint64_t to = from + source_.layout.cluster_size;
+    if (from < data && to > TargetStart()) throw BadBlocks(Here());  // tables cannot go around it
     if (to <= data) continue;
     const uint64_t end = std::min((to - data + size - 1) / size, taken_.count());
     for (uint64_t cluster = from > data ? (from - data) / size : 0; cluster < end; ++cluster) {

@@ -51,6 +51,7 @@ void FATProcessor::CalculateParameters(const ResizeParameters& parameters, FSPro
   info_.free_blocks = layout.cluster_count - CountNeededClusters(layout, from ? &figures : nullptr);
   hidden_sector_base_ = parameters.hidden_sector_base;
   marks_dirty_ = parameters.mark_dirty;
+  info_.record_count = 1;  // room for a label
   if (from) TakeFiguresOf(*from, parameters);
   if (parameters.set_label) TakeLabel(parameters.label);
   writes_label_ = !from || parameters.set_label || from->GetKind() != GetKind();

@@ -4,6 +4,7 @@
 
 #include "fs_processors/errors.h"
 #include "fs_processors/partition_operation.h"
+#include "kernel/bytes.h"
 #include "tests/fs_processors/fat/fat_image.h"
 
 namespace resizer {
@@ -68,7 +69,8 @@ TEST(FatCopy, KeepsEveryFileWhateverTheTarget) {
     FilledImage& from = Filled(each.format, each.size);
     RecordingDisk source(from.path(), each.sector_size), target(to.path(), each.sector_size);
     PartitionInfo info = Place(target);
-    CopyPartition(info, Place(source), {.kind = each.to, .cluster_size = each.cluster_size});
+    const ResizeParameters parameters{.kind = each.to, .cluster_size = each.cluster_size};
+    CopyPartition(info, Place(source), parameters);
 
     EXPECT_TRUE(source.writes().empty());
     to.ExpectSound();
@@ -80,6 +82,14 @@ TEST(FatCopy, KeepsEveryFileWhateverTheTarget) {
     EXPECT_EQ(found.free_blocks, info.free_blocks);
     EXPECT_EQ(found.analysis_flags, 0u);
     EXPECT_EQ(found.volume_identifier, info.volume_identifier);
+
+    // The figures alone give the same layout.
+    PartitionInfo figures = Place(source);
+    AnalyzePartition(figures);
+    PartitionInfo calculated = Place(target);
+    CalculateTargetParameters(calculated, figures, parameters);
+    EXPECT_EQ(calculated.free_blocks, info.free_blocks);
+    EXPECT_EQ(GetFatDataStart(calculated), GetFatDataStart(info));
   }
 }
 
@@ -136,6 +146,60 @@ TEST(FatCopy, MovesWithinOneDrive) {
     EXPECT_EQ(to.List(), from.list);
     EXPECT_EQ(to.Contents(), from.contents);
   }
+}
+
+TEST(FatCopy, FailuresLeaveTheSourceAloneOrSayWhatTheyDid) {
+  constexpr uint64_t kSectors = 32768;
+  FilledImage& from = Filled("-F 16 -s 4", kSectors * 512);
+  const std::vector<uint8_t> original = RecordingDisk(from.path()).Read(0, kSectors);
+  for (const uint64_t failing : {0, 1, 5}) {
+    SCOPED_TRACE(failing);
+    RecordingDisk disk(3 * kSectors);
+    disk.Write(0, original);
+    PartitionInfo source = Place(disk);
+    source.sector_count = kSectors;
+    PartitionInfo target = source;
+    bool modified = false;
+    target.start_sector = kSectors;
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, nullptr, &modified), WriteError);
+    EXPECT_FALSE(modified);
+    EXPECT_EQ(disk.Read(0, kSectors), original);
+
+    target.start_sector = 100;  // onto itself
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, nullptr, &modified), WriteError);
+    EXPECT_EQ(modified, failing > 0);
+  }
+
+  // What does not fit is refused before anything is written.
+  FatImage small(100 << 10);
+  RecordingDisk source(from.path()), target(small.path());
+  PartitionInfo info = Place(target);
+  EXPECT_THROW(CopyPartition(info, Place(source), {.kind = k16}), ResizeImpossible);
+  EXPECT_TRUE(target.writes().empty());
+}
+
+TEST(FatCopy, BadClustersStayBad) {
+  constexpr uint64_t kSectors = 32768;
+  FilledImage& from = Filled("-F 16 -s 4", kSectors * 512);
+  FatImage image(2 * kSectors * 512);
+  RecordingDisk disk(image.path());
+  disk.Write(0, RecordingDisk(from.path()).Read(0, kSectors));
+  PartitionInfo source = Place(disk);
+  source.sector_count = kSectors;
+  const PartitionInfo info = DetectProcessor(source)->GetInfo();
+  std::vector<uint8_t> table = disk.Read(info.fat.reserved_sectors, info.fat.sectors_per_fat);
+  StoreLe<uint16_t>(&table[2 * 5000], 0xfff7);
+  disk.Write(info.fat.reserved_sectors, table);
+  disk.Write(info.fat.reserved_sectors + info.fat.sectors_per_fat, table);
+
+  PartitionInfo target = Place(disk);
+  disk.ForgetWrites();
+  CopyPartition(target, source, {.kind = k16, .cluster_size = 4});
+  EXPECT_EQ(target.bad_blocks, 1u);
+  image.ExpectSound();
+  EXPECT_EQ(image.Contents(), from.contents);
 }
 
 TEST(FatCopy, FormatsWhatSystemsTakeForSound) {

@@ -192,6 +192,24 @@ TEST(FATProcessor, FixupDoesNotDependOnTheRecord) {
   }
 }
 
+// Without a drive the record is all there is.
+TEST(FATProcessor, CalculationsRefuseFiguresThatContradictEachOther) {
+  DiskImage image(40 * kMiB);
+  ASSERT_TRUE(image.Run("mkfs.fat -F 32 -s 1 $img")) << image.output();
+  RecordingDisk disk(image.path());
+  PartitionInfo sound = Record(disk);
+  sound.drive = nullptr;
+  EXPECT_NO_THROW(CreateProcessor(sound.kind)->SetPartitionInfo(sound));
+  for (const std::function<void(PartitionInfo&)>& spoil :
+       {std::function<void(PartitionInfo&)>([](auto& info) { info.fat.active_fat = 5; }),
+        {[](auto& info) { info.fat.sectors_per_fat = 1; }},
+        {[](auto& info) { info.block_count = ~uint64_t{0}; }}}) {
+    PartitionInfo info = sound;
+    spoil(info);
+    EXPECT_THROW(CreateProcessor(info.kind)->SetPartitionInfo(info), Common::Error);
+  }
+}
+
 TEST(FATProcessor, LoadTellsWhatIsThere) {
   struct Case {
     const char* name;

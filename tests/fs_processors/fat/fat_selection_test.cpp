@@ -157,6 +157,24 @@ TEST(FatSelection, AFilterMayEndTheTraversal) {
   EXPECT_THROW(FilterFiles(Place(disk), filter, 0), Canceled);
 }
 
+TEST(FatSelection, ASnapshotLearnsWhatWillBeRead) {
+  FatImage image(7 * kMiB);
+  image.Make("-F 16 -s 1");
+  image.Fill();
+  RecordingDisk disk(image.path());
+  SnapshotOnDisk volume(disk);
+  PartitionInfo place = Place(disk);
+  place.drive = &volume;
+  const auto processor = OpenProcessor(place, FileSystemKind::kFat16);
+  processor->AnalyzeWithSnapshot();
+  const PartitionInfo info = processor->GetInfo();
+  const uint64_t behind_entries = 1;  // none, in a table that fits exactly
+  const uint64_t metadata = GetFatDataStart(info) - info.fat.sectors_per_fat;
+  EXPECT_GE(volume.announced_sectors, metadata + info.block_count - info.free_blocks);
+  EXPECT_LE(volume.announced_sectors,
+            metadata + info.block_count - info.free_blocks + behind_entries);
+}
+
 TEST(FatSelection, PageFilesAreNotNeeded) {
   FatImage image(2 * kMiB);
   image.Make("-F 12 -s 1");
