@@ -18,7 +18,7 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kBytesAtOnce = 4 << 20;
+constexpr uint64_t kBytesAtOnce = 1 << 20;
 constexpr uint32_t kUsualJournal = 8192;
 constexpr uint32_t kSmallestJournal = 512;
 
