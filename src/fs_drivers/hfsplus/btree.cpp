@@ -1,7 +1,6 @@
 #include "fs_drivers/hfsplus/btree.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "fs_drivers/hfsplus/failure.h"
 
@@ -13,8 +12,6 @@ using Kind = BTreeNode::Kind;
 
 constexpr size_t kChildSize = 4;  // an index record's data: the number of the child
 constexpr size_t kCachedNodes = 64;
-constexpr size_t kDeepest = 32;  // no tree that a volume can hold comes near
-constexpr uint32_t kSmallestNode = 512, kLargestNode = 32768;
 
 KeyView KeyOf(BTreeNode::Record record) { return record.first(KeySize(&record[0])); }
 BTree::Data DataOf(BTreeNode::Record record) { return record.subspan(DataOffset(&record[0])); }
@@ -37,47 +34,6 @@ BTree::Bytes MakeIndexRecord(KeyView first_key, uint32_t child) {
 
 }  // namespace
 
-std::vector<uint8_t> BTree::ReadHeader(SpecialFile& file) {
-  std::vector<uint8_t> header(btree_header::kEnd);
-  file.Read(0, header);
-  return header;
-}
-
-BTree::BTree(SpecialFile& file, const KeyOrder& order) : file_(file), order_(order) {
-  const std::vector<uint8_t> header = ReadHeader(file);
-  node_size_ = btree_header::kNodeSize.Get(&header[0]);
-  const uint64_t nodes = btree_header::kTotalNodes.Get(&header[0]);
-  RequireSound(Kind{btree_node::kKind.Get(&header[0])} == Kind::kHeader &&
-                   btree_node::kRecordCount.Get(&header[0]) == 3 &&
-                   std::has_single_bit(node_size_) && node_size_ >= kSmallestNode &&
-                   node_size_ <= kLargestNode && nodes > 0 && nodes * node_size_ <= file.size() &&
-                   btree_header::kDepth.Get(&header[0]) <= kDeepest,
-               Here());
-}
-
-template <typename T>
-T BTree::Get(Field<T> field) {
-  uint8_t bytes[sizeof(T)];
-  file_.Read(field.offset, bytes);
-  return LoadBe<T>(bytes);
-}
-
-template <typename T>
-void BTree::Set(Field<T> field, T value) {
-  uint8_t bytes[sizeof(T)];
-  StoreBe(bytes, value);
-  file_.Write(field.offset, bytes);
-}
-
-BTreeNode BTree::ReadNode(uint32_t number) {
-  RequireSound(uint64_t{number} * node_size_ < file_.size(), Here());
-  std::vector<uint8_t> bytes(node_size_);
-  file_.Read(uint64_t{number} * node_size_, bytes);
-  BTreeNode node(std::move(bytes));
-  RequireSound(node.HasSoundRecords(), Here());
-  return node;
-}
-
 // A leaf or an index node.
 BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
   const auto cached = nodes_.find(number);
@@ -85,7 +41,7 @@ BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
     RequireSound(cached->second->height() == height, Here());
     return cached->second;
   }
-  BTreeNode node = ReadNode(number);
+  BTreeNode node = file_.ReadNode(number);
   const Kind kind = height == 1 ? Kind::kLeaf : Kind::kIndex;
   RequireSound(number != 0 && node.kind() == kind && node.height() == height, Here());
   const size_t least_data = kind == Kind::kIndex ? kChildSize : 0;
@@ -99,14 +55,9 @@ BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
   return nodes_[number] = std::make_shared<const BTreeNode>(std::move(node));
 }
 
-// Within a node.
-void BTree::Write(uint64_t position, Data bytes) {
-  nodes_.erase(static_cast<uint32_t>(position / node_size_));
-  file_.Write(position, bytes);
-}
-
 void BTree::StoreNode(uint32_t number, const BTreeNode& node) {
-  Write(uint64_t{number} * node_size_, node.bytes());
+  nodes_.erase(number);
+  file_.StoreNode(number, node);
 }
 
 void BTree::Undo() {
@@ -115,7 +66,7 @@ void BTree::Undo() {
 }
 
 BTree::NodePointer BTree::EmptyLeaf() const {
-  return std::make_shared<const BTreeNode>(node_size_, Kind::kLeaf, uint8_t{1});
+  return std::make_shared<const BTreeNode>(file_.node_size(), Kind::kLeaf, uint8_t{1});
 }
 
 size_t BTree::LowerBound(const BTreeNode& node, KeyView key) const {
@@ -133,9 +84,9 @@ size_t BTree::LowerBound(const BTreeNode& node, KeyView key) const {
 
 BTree::Path BTree::FindPath(KeyView key) {
   Path path;
-  uint32_t number = Get(btree_header::kRoot);
-  const size_t depth = number == 0 ? 0 : Get(btree_header::kDepth);
-  RequireSound(number == 0 || (depth > 0 && depth <= kDeepest), Here());
+  uint32_t number = file_.Get(btree_header::kRoot);
+  const size_t depth = number == 0 ? 0 : file_.Get(btree_header::kDepth);
+  RequireSound(number == 0 || (depth > 0 && depth <= TreeFile::kDeepest), Here());
   for (size_t height = depth; height > 0; --height) {
     NodePointer node = LoadNode(number, static_cast<uint8_t>(height));
     size_t index = LowerBound(*node, key);
@@ -165,7 +116,7 @@ BTree::Cursor::Cursor(BTree& tree, NodePointer node, size_t index)
 
 void BTree::Cursor::SkipToRecord() {
   while (index_ >= node_->record_count() && node_->next() != 0) {
-    RequireSound(uint64_t{++steps_} * tree_->node_size_ <= tree_->file_.size(), Here());
+    RequireSound(++steps_ <= tree_->file_.MostNodes(), Here());
     node_ = tree_->LoadNode(node_->next(), 1);
     index_ = 0;
   }
@@ -196,19 +147,19 @@ void BTree::Insert(KeyView key, Data data) {
   Path path = FindPath(key);
   if (StandsOn(path, key)) Fail(Here(), file_errors::kAlreadyExists);
   std::vector<Bytes> record{MakeRecord(key, data)};
-  if (BTreeNode::Cost(record[0].size()) > BTreeNode::Capacity(node_size_)) {
+  if (BTreeNode::Cost(record[0].size()) > BTreeNode::Capacity(file_.node_size())) {
     Fail(Here(), file_errors::kNotSupported);
   }
   if (path.empty()) {
-    const uint32_t leaf = AllocateNode();
+    const uint32_t leaf = file_.AllocateNode();
     path.push_back({leaf, EmptyLeaf(), 0});
-    Set(btree_header::kRoot, leaf);
-    Set(btree_header::kFirstLeaf, leaf);
-    Set(btree_header::kLastLeaf, leaf);
-    Set(btree_header::kDepth, uint16_t{1});
+    file_.Set(btree_header::kRoot, leaf);
+    file_.Set(btree_header::kFirstLeaf, leaf);
+    file_.Set(btree_header::kLastLeaf, leaf);
+    file_.Set(btree_header::kDepth, uint16_t{1});
   }
   Splice(std::move(path), 0, std::move(record));
-  Set(btree_header::kLeafRecords, Get(btree_header::kLeafRecords) + 1);
+  file_.Set(btree_header::kLeafRecords, file_.Get(btree_header::kLeafRecords) + 1);
 }
 
 void BTree::Replace(KeyView key, Data data) {
@@ -217,8 +168,9 @@ void BTree::Replace(KeyView key, Data data) {
   const Step& leaf = path.back();
   const Data old = DataOf(leaf.node->record(leaf.index));
   if (old.size() != data.size()) return Splice(std::move(path), 1, {MakeRecord(key, data)});
-  const auto place = static_cast<uint64_t>(old.data() - leaf.node->bytes().data());
-  Write(uint64_t{leaf.number} * node_size_ + place, data);
+  const auto offset = static_cast<uint64_t>(old.data() - leaf.node->bytes().data());
+  nodes_.erase(leaf.number);
+  file_.WriteWithin(leaf.number, offset, data);
   ++generation_;
 }
 
@@ -226,7 +178,7 @@ void BTree::Remove(KeyView key) {
   Path path = FindPath(key);
   if (!StandsOn(path, key)) Fail(Here(), file_errors::kNotFound);
   Splice(std::move(path), 1, {});
-  Set(btree_header::kLeafRecords, Get(btree_header::kLeafRecords) - 1);
+  file_.Set(btree_header::kLeafRecords, file_.Get(btree_header::kLeafRecords) - 1);
 }
 
 void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
@@ -269,7 +221,7 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
 // records of all these nodes.
 std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const Record> records,
                                               bool grows_at_end) {
-  const size_t capacity = BTreeNode::Capacity(node_size_);
+  const size_t capacity = BTreeNode::Capacity(file_.node_size());
   size_t total = 0;
   for (const Record& record : records) total += BTreeNode::Cost(record.size());
   // Names that come in their order leave full nodes behind.
@@ -293,7 +245,7 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
     records = records.subspan(count);
     if (records.empty()) break;
 
-    const uint32_t next = AllocateNode();
+    const uint32_t next = file_.AllocateNode();
     node.SetNext(next);
     StoreNode(number, node);
     node.SetPrevious(number);
@@ -308,7 +260,7 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
     neighbour.SetPrevious(number);
     StoreNode(behind, neighbour);
   } else if (node.kind() == Kind::kLeaf) {
-    Set(btree_header::kLastLeaf, number);
+    file_.Set(btree_header::kLastLeaf, number);
   }
   return children;
 }
@@ -316,28 +268,28 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
 // The root was split, or is gone.
 void BTree::MakeRoot(std::vector<Bytes> children) {
   if (children.empty()) {
-    Set(btree_header::kRoot, 0u);
-    Set(btree_header::kDepth, uint16_t{0});
+    file_.Set(btree_header::kRoot, 0u);
+    file_.Set(btree_header::kDepth, uint16_t{0});
     return;
   }
-  const auto height = static_cast<uint8_t>(Get(btree_header::kDepth) + 1);
-  const uint32_t root = AllocateNode();
-  BTreeNode node(node_size_, Kind::kIndex, height);
+  const auto height = static_cast<uint8_t>(file_.Get(btree_header::kDepth) + 1);
+  const uint32_t root = file_.AllocateNode();
+  BTreeNode node(file_.node_size(), Kind::kIndex, height);
   const std::vector<Record> records(children.begin(), children.end());
   node.SetRecords(records);
   StoreNode(root, node);
-  Set(btree_header::kRoot, root);
-  Set(btree_header::kDepth, uint16_t{height});
+  file_.Set(btree_header::kRoot, root);
+  file_.Set(btree_header::kDepth, uint16_t{height});
 }
 
 // A root with one child is none.
 void BTree::ShortenRoot() {
-  for (auto depth = Get(btree_header::kDepth); depth > 1; --depth) {
-    const uint32_t root = Get(btree_header::kRoot);
+  for (auto depth = file_.Get(btree_header::kDepth); depth > 1; --depth) {
+    const uint32_t root = file_.Get(btree_header::kRoot);
     const NodePointer node = LoadNode(root, static_cast<uint8_t>(depth));
     if (node->record_count() != 1) return;
-    Set(btree_header::kRoot, ChildOf(node->record(0)));
-    Set(btree_header::kDepth, static_cast<uint16_t>(depth - 1));
+    file_.Set(btree_header::kRoot, ChildOf(node->record(0)));
+    file_.Set(btree_header::kDepth, static_cast<uint16_t>(depth - 1));
     FreeNode(root);
   }
 }
@@ -357,93 +309,13 @@ void BTree::Unlink(const Step& step) {
     node.SetPrevious(previous);
     StoreNode(next, node);
   }
-  if (height == 1 && previous == 0) Set(btree_header::kFirstLeaf, next);
-  if (height == 1 && next == 0) Set(btree_header::kLastLeaf, previous);
-}
-
-template <typename Visit>
-bool BTree::VisitMap(Visit visit) {
-  uint64_t first = 0;  // node that the present map begins with
-  uint32_t number = 0;
-  for (;;) {
-    const BTreeNode node = ReadNode(number);
-    const size_t index = number == 0 ? 2 : 0;
-    RequireSound(
-        node.kind() == (number == 0 ? Kind::kHeader : Kind::kMap) && node.record_count() > index,
-        Here());
-    const Record map = node.record(index);
-    const size_t place = static_cast<size_t>(map.data() - node.bytes().data());
-    if (visit(number, first, uint64_t{number} * node_size_ + place, map)) return true;
-    first += map.size() * 8;
-    // Each map is new to the chain: it holds nodes that none before it held.
-    if (node.next() == 0 || first >= Get(btree_header::kTotalNodes)) return false;
-    number = node.next();
-  }
-}
-
-uint32_t BTree::AllocateNode() {
-  for (;;) {
-    uint32_t found = 0, last_map_node = 0;
-    uint64_t covered = 0;
-    const uint64_t total = Get(btree_header::kTotalNodes);
-    const bool has_free = VisitMap([&](uint32_t node, uint64_t first, uint64_t place, Record map) {
-      last_map_node = node;
-      covered = first + map.size() * 8;
-      const auto byte = std::ranges::find_if(map, [](uint8_t bits) { return bits != 0xff; });
-      if (byte == map.end()) return false;
-      const int bit = std::countl_one(*byte);
-      const auto index = static_cast<uint64_t>(byte - map.begin());
-      if (first + index * 8 + bit >= total) return false;
-      found = static_cast<uint32_t>(first + index * 8 + bit);
-      const auto bits = static_cast<uint8_t>(*byte | 0x80 >> bit);
-      Write(place + index, {&bits, 1});
-      return true;
-    });
-    if (has_free) {
-      RequireSound(found != 0, Here());  // the header
-      Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) - 1);
-      return found;
-    }
-    if (covered < total) {
-      AddMapNode(last_map_node, static_cast<uint32_t>(covered));
-    } else {
-      Extend();
-    }
-  }
+  if (height == 1 && previous == 0) file_.Set(btree_header::kFirstLeaf, next);
+  if (height == 1 && next == 0) file_.Set(btree_header::kLastLeaf, previous);
 }
 
 void BTree::FreeNode(uint32_t number) {
-  const bool found = VisitMap([&](uint32_t, uint64_t first, uint64_t place, Record map) {
-    if (number >= first + map.size() * 8) return false;
-    const uint64_t bit = number - first;
-    const auto bits = static_cast<uint8_t>(map[bit / 8] & ~(0x80 >> bit % 8));
-    Write(place + bit / 8, {&bits, 1});
-    return true;
-  });
-  RequireSound(found, Here());
-  Write(uint64_t{number} * node_size_, std::vector<uint8_t>(node_size_));
-  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) + 1);
-}
-
-// The first node that no map tells of becomes the map that does.
-void BTree::AddMapNode(uint32_t last_map_node, uint32_t number) {
-  BTreeNode node(node_size_, Kind::kMap, 0);
-  node.SetPrevious(last_map_node);
-  std::vector<uint8_t> map((BTreeNode::Capacity(node_size_) - 2) / 4 * 4);
-  map[0] = 0x80;
-  const Record records[] = {map};
-  node.SetRecords(records);
-  StoreNode(number, node);
-  uint8_t next[4];
-  StoreBe(next, number);
-  Write(uint64_t{last_map_node} * node_size_ + btree_node::kNext.offset, next);
-  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) - 1);
-}
-
-void BTree::Extend() {
-  const auto more = static_cast<uint32_t>(file_.Grow(node_size_) / node_size_);
-  Set(btree_header::kTotalNodes, Get(btree_header::kTotalNodes) + more);
-  Set(btree_header::kFreeNodes, Get(btree_header::kFreeNodes) + more);
+  nodes_.erase(number);
+  file_.FreeNode(number);
 }
 
 }  // namespace hfsplus

@@ -11,8 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "fs_drivers/hfsplus/special_file.h"
-#include "fs_formats/hfsplus/btree_node.h"
+#include "fs_drivers/hfsplus/tree_file.h"
 #include "fs_formats/hfsplus/keys.h"
 
 namespace hfsplus {
@@ -22,12 +21,9 @@ class BTree {
   using Bytes = std::vector<uint8_t>;
   using Data = std::span<const uint8_t>;
 
- private:
   using NodePointer = std::shared_ptr<const BTreeNode>;
 
- public:
-  // A place among the records in their order. It keeps a copy of its node: changes of the tree do
-  // not reach it.
+  // A place among the records in their order. Changes of the tree do not reach it.
   class Cursor {
    public:
     bool AtEnd() const { return index_ >= node_->record_count(); }
@@ -46,8 +42,8 @@ class BTree {
     uint32_t steps_ = 0;  // from node to node; more than the tree has nodes are a loop
   };
 
-  // Throws "file corrupted" unless the file holds a tree. Both outlive this object.
-  BTree(SpecialFile& file, const KeyOrder& order);
+  // As TreeFile. `order` outlives this object, too.
+  BTree(SpecialFile& file, const KeyOrder& order) : file_(file), order_(order) {}
 
   // At the first record that does not come before `key`.
   Cursor Seek(KeyView key);
@@ -66,9 +62,6 @@ class BTree {
   // The file was set back to what it held before.
   void Undo();
 
-  // The first bytes of a tree's file.
-  static std::vector<uint8_t> ReadHeader(SpecialFile& file);
-
  private:
   using Record = BTreeNode::Record;
 
@@ -79,14 +72,7 @@ class BTree {
   };
   using Path = std::vector<Step>;  // from the root to a leaf
 
-  template <typename T>
-  T Get(Field<T> field);
-  template <typename T>
-  void Set(Field<T> field, T value);
-
-  BTreeNode ReadNode(uint32_t number);
   NodePointer LoadNode(uint32_t number, uint8_t height);
-  void Write(uint64_t position, Data bytes);
   void StoreNode(uint32_t number, const BTreeNode& node);
 
   NodePointer EmptyLeaf() const;
@@ -104,18 +90,10 @@ class BTree {
   void ShortenRoot();
   void Unlink(const Step& step);
 
-  uint32_t AllocateNode();
   void FreeNode(uint32_t number);
-  void AddMapNode(uint32_t last_map_node, uint32_t number);
-  void Extend();
-  // Calls `visit(node, first number, position of its map in the file, bytes)` until it answers
-  // true.
-  template <typename Visit>
-  bool VisitMap(Visit visit);
 
-  SpecialFile& file_;
+  TreeFile file_;
   const KeyOrder& order_;
-  uint32_t node_size_ = 0;
   uint64_t generation_ = 0;
   std::map<uint32_t, NodePointer> nodes_;  // some that were read and found sound
 };

@@ -19,7 +19,7 @@ uint32_t Now() { return DateFromMilliseconds(CurrentTimeMilliseconds()); }
 
 const KeyOrder& OrderOf(const VolumeHeader& header, SpecialFile& file) {
   if (!IsHfsx(header)) return catalog_key::kFolded;
-  const uint8_t type = btree_header::kKeyCompareType.Get(&BTree::ReadHeader(file)[0]);
+  const uint8_t type = TreeFile(file).Get(btree_header::kKeyCompareType);
   RequireSound(type == btree_header::kFoldedNames || type == btree_header::kExactNames, Here());
   return type == btree_header::kExactNames ? catalog_key::kExact : catalog_key::kFolded;
 }
