@@ -101,6 +101,44 @@ TEST(ExtCopy, MovesAPartitionOntoItself) {
   }
 }
 
+// Files with inodes behind the target's end, and in more pieces than fit the maps they have.
+TEST(ExtCopy, FindsRoomForInodesAndExtents) {
+  ExtImage source(16 * kMiB);
+  ASSERT_TRUE(source.Run(
+      "mkdir -p tree/d && (cd tree && touch $(seq 1 1500) && seq 2000 > d/last &&"
+      "python3 -c \"f = open('d/pieces', 'wb');"
+      "[(f.seek(i * 2048), f.write(b'%d' % i)) for i in range(200)]\" &&"
+      "head -c 4000000 /dev/zero | tr '\\0' x > d/large) &&"
+      "mke2fs -q -F -t ext4 -b 1024 -N 2000 -J size=1 -O ^metadata_csum,uninit_bg -d tree $img &&"
+      "seq -f 'rm /%g' 1 1500 | debugfs -w -f - $img 2>&1 | grep -v ^debugfs;"
+      "e2fsck -fy $img; e2fsck -fn $img"))
+      << source.output();
+  const std::string paths = "/d /d/last /d/pieces /d/large";
+  const std::string contents =
+      "for path in /d/last /d/pieces /d/large; do echo \"cat $path\"; done |"
+      "debugfs -f - $img 2>/dev/null | md5sum";
+  source.Run(contents);
+  const std::string expected = source.output();
+  const std::string files = source.Describe(paths);
+
+  RecordingDisk disk(source.path());
+  PartitionInfo from = Place(disk);
+  PartitionInfo to = from;
+  to.start_sector = 2000;
+  to.sector_count = 14000;
+  ResizeParameters parameters;
+  parameters.kind = FileSystemKind::kExt4;
+  parameters.smallest_size = true;
+  CopyPartition(to, from, parameters);
+  ExtImage moved(to.sector_count * 512);
+  RecordingDisk(moved.path()).Write(0, disk.Read(to.start_sector, to.sector_count));
+  EXPECT_LT(to.record_count, 600u);
+  EXPECT_TRUE(moved.IsClean()) << moved.output();
+  EXPECT_EQ(moved.Describe(paths), files);
+  moved.Run(contents);
+  EXPECT_EQ(moved.output(), expected);
+}
+
 TEST(ExtCopy, BecomesAnotherKind) {
   struct Case {
     const char* format;

@@ -33,9 +33,13 @@ bool IsValid(std::span<const uint8_t> block) {
 
 namespace {
 
-uint32_t HashOf(std::span<const uint8_t> name, std::span<const uint8_t> value) {
+// Systems disagree on whether a letter has a sign.
+uint32_t HashOf(std::span<const uint8_t> name, std::span<const uint8_t> value, bool has_sign) {
   uint32_t hash = 0;
-  for (const uint8_t letter : name) hash = hash << 5 ^ hash >> 27 ^ letter;
+  for (const uint8_t letter : name) {
+    const uint32_t sign = has_sign && letter >= 0x80 ? 0xffffff00 : 0;
+    hash = hash << 5 ^ hash >> 27 ^ letter ^ sign;
+  }
   for (size_t at = 0; at < value.size(); at += 4) {
     hash = hash << 16 ^ hash >> 16 ^ LoadLe<uint32_t>(&value[at]);
   }
@@ -61,12 +65,11 @@ bool AreSound(std::span<const uint8_t> bytes, size_t position, size_t base, bool
       return false;
     }
     const std::span name = bytes.subspan(position + kEntrySize, name_length);
+    const std::span contents =
+        value_size > 0 ? bytes.subspan(value, value_size) : std::span<const uint8_t>();
     const uint32_t hash = kHash.Get(entry);
-    // Systems disagree on other letters.
-    const bool is_plain = std::ranges::all_of(name, [](uint8_t letter) { return letter < 0x80; });
-    if (is_plain && !(may_lack_hash && hash == 0) &&
-        hash != HashOf(name, value_size > 0 ? bytes.subspan(value, value_size)
-                                            : std::span<const uint8_t>())) {
+    if (!(may_lack_hash && hash == 0) && hash != HashOf(name, contents, false) &&
+        hash != HashOf(name, contents, true)) {
       return false;
     }
     position += length;

@@ -56,6 +56,7 @@ class Analysis : private BlockVisitor {
       usage_.inodes = *kept_;
       usage_.inodes.Shrink(count);
       usage_.inodes.SetRange(0, volume_.geometry().reserved_inodes, true);
+      if (volume_.JournalInode() != ext_inodes::kNone) usage_.inodes.Set(volume_.JournalInode());
     } else {
       usage_.inodes = ReadInodeBitmaps(volume_);
       // ext2 has no use for them.

@@ -115,7 +115,7 @@ class Selection {
       }
       const uint64_t most_;
       uint64_t seen_ = 0;
-    } runs(volume_.GetBlockCount(record.data()));
+    } runs(2 * (ext::inode::kFileSize.Get(record.data(), false) / volume_.block_size()) + 16);
     walker_.Walk(record.data(), runs);
 
     std::vector<Child> children;
