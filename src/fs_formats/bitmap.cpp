@@ -117,6 +117,16 @@ bool Bitmap::ClaimRange(uint64_t from, uint64_t to) {
   return true;
 }
 
+void Bitmap::Add(const Bitmap& other) {
+  if (other.count_ != count_) ThrowIndexError();
+  for (size_t i = 0; i < words_.size(); ++i) words_[i] |= other.words_[i];
+}
+
+void Bitmap::Remove(const Bitmap& other) {
+  if (other.count_ != count_) ThrowIndexError();
+  for (size_t i = 0; i < words_.size(); ++i) words_[i] &= ~other.words_[i];
+}
+
 BitRun Bitmap::FindSetRun(uint64_t start, uint64_t limit) const {
   limit = std::min(limit, count_);
   const uint64_t from = FindNthSetBit(start, 0, limit);

@@ -63,6 +63,9 @@ class Bitmap {
   void SetRange(uint64_t from, uint64_t to, bool value);
   // Sets the range. False, and nothing changes, when a bit of it was set or lies behind the end.
   [[nodiscard]] bool ClaimRange(uint64_t from, uint64_t to);
+  // Sets or clears every bit that is set in `other`, which has as many.
+  void Add(const Bitmap& other);
+  void Remove(const Bitmap& other);
 
   uint64_t CountSetBits(uint64_t from = 0, uint64_t to = kNotFound) const;
   // The n-th set bit (0: the first) at or after `start` and below `limit`; kNotFound when none.

@@ -303,27 +303,20 @@ class Analysis : private BlockVisitor {
   }
 
   void CompareBlockBitmaps() {
-    const Bitmap on_disk = ReadBlockBitmaps(volume_, CollectMetadata(volume_));
-    const Bitmap& used = orphans_.deleted.empty() ? usage_.blocks : used_with_deleted_;
-    const uint64_t bytes = used.byte_count();
-    uint8_t lost = 0;
-    for (uint64_t i = 0; i < bytes; ++i) {
-      const uint8_t found = used.bytes()[i] | usage_.references.bytes()[i];
-      if ((found & ~on_disk.bytes()[i]) != 0) throw CorruptBlockBitmap(Here());
-      lost |= on_disk.bytes()[i] & ~found;
-    }
-    usage_.figures.has_lost_blocks = lost != 0;
+    Bitmap lost = ReadBlockBitmaps(volume_, CollectMetadata(volume_));
+    Bitmap found = orphans_.deleted.empty() ? usage_.blocks : used_with_deleted_;
+    found.Add(usage_.references);
+    Bitmap missing = found;
+    missing.Remove(lost);
+    if (missing.CountSetBits() != 0) throw CorruptBlockBitmap(Here());
+    lost.Remove(found);
+    usage_.figures.has_lost_blocks = lost.CountSetBits() != 0;
   }
 
   uint64_t CountUsedBlocks() const {
-    // Those of directories are in both.
-    uint64_t count = usage_.blocks.CountSetBits();
-    const uint64_t words = (usage_.blocks.count() + 63) / 64;
-    for (uint64_t i = 0; i < words; ++i) {
-      count += std::popcount(LoadLe<uint64_t>(usage_.references.bytes() + i * 8) &
-                             ~LoadLe<uint64_t>(usage_.blocks.bytes() + i * 8));
-    }
-    return count;
+    Bitmap used = usage_.blocks;
+    used.Add(usage_.references);
+    return used.CountSetBits();
   }
 
   void FindHighestBlock() {

@@ -34,8 +34,7 @@ void ForEachBlock(ExtVolume& volume, uint32_t number, const std::function<void(B
   visitor.seen = Bitmap(volume.geometry().block_count);
   visitor.data = use_data;
   visitor.mapping = use_mapping;
-  const std::span<const uint8_t> found = volume.ReadInode(number);
-  const std::vector<uint8_t> record(found.begin(), found.end());
+  const std::vector<uint8_t> record = volume.CopyInode(number);
   BlockWalker(volume).Walk(record.data(), visitor);
 }
 
@@ -66,11 +65,10 @@ void RemoveEmptyMetadata(ExtVolume& volume, Bitmap& blocks) {
 }
 
 Bitmap FindUsedBlocks(ExtVolume& volume) {
-  const Bitmap metadata = CollectMetadata(volume);
+  Bitmap metadata = CollectMetadata(volume);
   Bitmap used = ReadBlockBitmaps(volume, metadata);
-  for (uint64_t i = 0; i < used.byte_count(); ++i) {
-    if ((metadata.bytes()[i] & ~used.bytes()[i]) != 0) throw CorruptBlockBitmap(Here());
-  }
+  metadata.Remove(used);
+  if (metadata.CountSetBits() != 0) throw CorruptBlockBitmap(Here());
   RemoveEmptyMetadata(volume, used);
   return used;
 }
@@ -94,9 +92,9 @@ Bitmap FindBlocksOf(ExtVolume& volume, const Bitmap& inodes) {
     if (block != 0) attributes.Set(block);
   });
   Bitmap& blocks = collector.blocks;
-  for (uint64_t i = 0; i < blocks.byte_count(); ++i) {
-    if ((blocks.bytes()[i] & attributes.bytes()[i]) != 0) throw InvalidBlockList(Here());
-    blocks.bytes()[i] |= attributes.bytes()[i];
+  for (BitRun run = attributes.FindSetRun(0); run.length() > 0;
+       run = attributes.FindSetRun(run.to)) {
+    if (!blocks.ClaimRange(run.from, run.to)) throw InvalidBlockList(Here());
   }
   RemoveEmptyMetadata(volume, blocks);
 

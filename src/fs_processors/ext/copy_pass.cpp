@@ -25,11 +25,8 @@ namespace {
 // Blocks of files and attributes, as far as the target takes them.
 Bitmap FindContents(ExtVolume& source, const ExtUsage& usage, bool keeps_journal) {
   Bitmap contents = usage.blocks;
-  const Bitmap metadata = CollectMetadata(source);
-  for (uint64_t i = 0; i < contents.byte_count(); ++i) {
-    contents.bytes()[i] =
-        (contents.bytes()[i] | usage.references.bytes()[i]) & ~metadata.bytes()[i];
-  }
+  contents.Add(usage.references);
+  contents.Remove(CollectMetadata(source));
   struct Remover : BlockVisitor {
     explicit Remover(Bitmap& from) : blocks(from) {}
     void VisitMapping(uint64_t block, std::span<const uint8_t>) override { blocks.Clear(block); }
@@ -43,8 +40,7 @@ Bitmap FindContents(ExtVolume& source, const ExtUsage& usage, bool keeps_journal
     dropped.push_back(source.JournalInode());
   }
   for (const uint32_t inode : dropped) {
-    const std::span<const uint8_t> found = source.ReadInode(inode);
-    const std::vector<uint8_t> record(found.begin(), found.end());
+    const std::vector<uint8_t> record = source.CopyInode(inode);
     BlockWalker(source).Walk(record.data(), remover);
   }
   return contents;
@@ -128,8 +124,7 @@ class CopyPass {
   // these in the old tables first, and travel with them.
   void PackInodes() {
     numbers_.ForEachMoved([&](uint32_t from, uint32_t to) {
-      const std::span<const uint8_t> found = source_.ReadInode(from);
-      const std::vector<uint8_t> record(found.begin(), found.end());
+      const std::vector<uint8_t> record = source_.CopyInode(from);
       source_.WriteInode(to, record);
       packed_.emplace(to, from);
     });
@@ -207,8 +202,7 @@ class CopyPass {
 
   void CopyMovedInodes() {
     numbers_.ForEachMoved([&](uint32_t from, uint32_t to) {
-      const std::span<const uint8_t> found = source_.ReadInode(from);
-      std::vector<uint8_t> record(found.begin(), found.end());
+      std::vector<uint8_t> record = source_.CopyInode(from);
       update_.UpdateInode(from, record.data());
       target_.WriteInode(to, record);
     });

@@ -19,7 +19,6 @@ struct CopyRequest {
 };
 
 // Everything that can be refused is refused before the first write.
-
 void CopyFileSystem(const CopyRequest& request);
 
 }  // namespace resizer

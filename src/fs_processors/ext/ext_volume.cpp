@@ -103,6 +103,11 @@ std::span<const uint8_t> ExtVolume::ReadInode(uint32_t inode) {
   return std::span<const uint8_t>(inodes_).subspan(offset, geometry_.inode_size);
 }
 
+std::vector<uint8_t> ExtVolume::CopyInode(uint32_t inode) {
+  const std::span<const uint8_t> record = ReadInode(inode);
+  return {record.begin(), record.end()};
+}
+
 void ExtVolume::WriteInode(uint32_t inode, std::span<const uint8_t> record) {
   const uint8_t* found = ReadInode(inode).data();
   std::ranges::copy(record, inodes_.data() + (found - inodes_.data()));

@@ -65,6 +65,7 @@ class ExtVolume {
   uint64_t InodeBlock(uint32_t inode) const;
   // The record, valid until the next call.
   std::span<const uint8_t> ReadInode(uint32_t inode);
+  std::vector<uint8_t> CopyInode(uint32_t inode);  // that stays
   void WriteInode(uint32_t inode, std::span<const uint8_t> record);
 
   // What a group begins with: copies of superblock and descriptors.

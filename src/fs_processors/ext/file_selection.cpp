@@ -93,8 +93,7 @@ class Selection {
   }
 
   std::vector<Child> ReadDirectory(uint32_t inode) {
-    const std::span<const uint8_t> found = volume_.ReadInode(inode);
-    const std::vector<uint8_t> record(found.begin(), found.end());
+    const std::vector<uint8_t> record = volume_.CopyInode(inode);
     if (TypeOf(record.data()) != ext::inode::kDirectory) throw CorruptDirectory(Here());
 
     class Runs : public BlockVisitor {

@@ -113,8 +113,7 @@ void RebuildFragmentedTrees(ExtVolume& source, ExtVolume& target, const BlockMov
   AlignedBuffer block(target.block_size());
   for (const uint32_t number : inodes) {
     const uint32_t now = numbers.Find(number);
-    const std::span<const uint8_t> found = target.ReadInode(now);
-    std::vector<uint8_t> record(found.begin(), found.end());
+    std::vector<uint8_t> record = target.CopyInode(now);
     Collector collector(moves);
     walker.Walk(record.data(), collector);
 

@@ -170,8 +170,7 @@ ext::ExtentList MapJournal(ExtVolume& volume) {
   if (number >= volume.geometry().InodeCount()) {
     ThrowInternalError(Here(), "Internal error: invalid journal inode");
   }
-  const std::span<const uint8_t> found = volume.ReadInode(number);
-  const std::vector<uint8_t> record(found.begin(), found.end());
+  const std::vector<uint8_t> record = volume.CopyInode(number);
   const uint64_t size = inode::kFileSize.Get(record.data());
   if ((inode::kMode.Get(record.data()) & inode::kTypeMask) != inode::kRegularFile ||
       inode::kLinkCount.Get(record.data()) == 0 || size == 0 || size % volume.block_size() != 0) {

@@ -36,9 +36,7 @@ class SelectionFixup {
  private:
   Bitmap UsedBlocks() const {
     Bitmap used = usage_.blocks;
-    for (uint64_t i = 0; i < used.byte_count(); ++i) {
-      used.bytes()[i] |= usage_.references.bytes()[i];
-    }
+    used.Add(usage_.references);
     return used;
   }
 
