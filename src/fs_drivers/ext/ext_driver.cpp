@@ -224,8 +224,13 @@ BlockRef ExtfsDriver::GetBlock(uint64_t block, Fill fill) {
   return FileSystemDriverPosix::GetBlock(block * BlockSectors(), BlockSectors(), fill);
 }
 
+BlockRef ExtfsDriver::GetFileBlock(uint64_t block, Fill fill) {
+  RequireSound(!system_blocks_->Overlap(block, 1), Here());
+  return GetBlock(block, fill);
+}
+
 BlockRef ExtfsDriver::MakeBlock(uint64_t block) {
-  BlockRef made = GetBlock(block, Fill::kNone);
+  BlockRef made = GetFileBlock(block, Fill::kNone);
   PrepareBlockWrite(made);
   std::ranges::fill(made.bytes(), 0);
   made.MarkDirty();

@@ -80,10 +80,8 @@ uint64_t ExtfsFile::WritePiece(const uint8_t* from, uint64_t offset, uint64_t si
   const BlockRun run = inode_->MapBlock(offset / block_size);
   if (!run.HasData()) return WriteNewBlocks(from, offset, size, run);
 
-  // A damaged volume may say that a file has what the file system needs itself.
-  const uint64_t blocks = std::min(run.count, std::max<uint64_t>(1, (within + size) / block_size));
-  RequireSound(!driver_.system_blocks().Overlap(run.physical, blocks), Here());
   if (within == 0 && size >= block_size) {
+    const uint64_t blocks = std::min(run.count, size / block_size);
     driver_.WriteBlocks(from, run.physical, blocks);
     return blocks * block_size;
   }

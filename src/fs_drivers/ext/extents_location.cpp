@@ -71,7 +71,7 @@ void ExtentsLocationProcessor::ReadNode(std::span<const uint8_t> bytes, uint32_t
   for (uint32_t i = 0; i < node->count(); ++i) {
     if (depth > 0) {
       const uint64_t child = node->GetChild(i).block;
-      const BlockRef block = driver.GetBlock(child);
+      const BlockRef block = driver.GetFileBlock(child);
       nodes.push_back(child);
       const size_t before = extents.size();
       ReadNode(block.bytes(), depth - 1, extents, nodes);
@@ -82,8 +82,7 @@ void ExtentsLocationProcessor::ReadNode(std::span<const uint8_t> bytes, uint32_t
     RequireSound(extent.length > 0 && extent.end() <= GetMaxBlocks() &&
                      (extents.empty() || extent.logical >= extents.back().end()) &&
                      extent.physical < driver.geometry().block_count &&
-                     extent.length <= driver.geometry().block_count - extent.physical &&
-                     !driver.system_blocks().Overlap(extent.physical, extent.length),
+                     extent.length <= driver.geometry().block_count - extent.physical,
                  Here());
     extents.push_back(extent);
   }
@@ -191,7 +190,7 @@ void ExtentsLocationProcessor::Store() {
   // After a change that failed there may be more nodes than needed.
   MakeRoomFor(extents_.size());
   const auto write = [&](uint64_t number, std::span<const uint8_t> contents) {
-    const BlockRef block = driver.GetBlock(number);
+    const BlockRef block = driver.GetFileBlock(number);
     if (std::ranges::equal(contents, block.bytes())) return;
     driver.PrepareBlockWrite(block);
     std::ranges::copy(contents, block.bytes().begin());

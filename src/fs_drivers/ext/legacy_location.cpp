@@ -70,7 +70,7 @@ BlockRun LegacyLocationProcessor::MapBlock(uint64_t logical) {
       while (++index < end && node.Get(inode_, index) == value + count) ++count;
       return {.physical = value, .count = count};
     }
-    node.block = inode_.driver().GetBlock(value);
+    node.block = inode_.driver().GetFileBlock(value);
     index = static_cast<uint32_t>(path.offset / Span(levels - 1) % numbers_);
     end = numbers_;
   }
@@ -99,7 +99,7 @@ uint64_t LegacyLocationProcessor::MapSome(uint64_t logical, uint64_t physical, u
   for (uint32_t levels = path.levels; levels > 0; --levels) {
     uint32_t child = node.Get(inode_, index);
     if (child == 0) child = AddNode(node, index);
-    node.block = inode_.driver().GetBlock(child);
+    node.block = inode_.driver().GetFileBlock(child);
     index = static_cast<uint32_t>(path.offset / Span(levels - 1) % numbers_);
     end = numbers_;
   }
@@ -144,7 +144,7 @@ void LegacyLocationProcessor::Cut(const Node& node, uint32_t index, uint32_t end
     const uint32_t block = node.Get(inode_, index);
     if (block == 0) continue;
     if (kept > 0) {
-      Cut({inode_.driver().GetBlock(block)}, 0, numbers_, levels - 1, kept);
+      Cut({inode_.driver().GetFileBlock(block)}, 0, numbers_, levels - 1, kept);
     } else {
       node.Set(inode_, index, 0);
       FreeTree(block, levels);
@@ -157,7 +157,7 @@ void LegacyLocationProcessor::FreeTree(uint32_t block, uint32_t levels) {
   if (levels == 0) return FreeBlocks(block, 1);
   std::vector<uint32_t> children(numbers_);
   {
-    const Node node{inode_.driver().GetBlock(block)};
+    const Node node{inode_.driver().GetFileBlock(block)};
     for (uint32_t i = 0; i < numbers_; ++i) children[i] = node.Get(inode_, i);
   }
   FreeBlocks(block, 1);
