@@ -188,13 +188,13 @@ TEST(ExtDriver, IndexedDirectoriesAreReadLikeOthers) {
 
 // Offsets in every part of a block map, and enough pieces for a tree of two levels.
 TEST(ExtDriver, FilesWithHolesAreMappedAndCutAnywhere) {
-  for (const char* options : {kExt4, "-t ext2 -b 1024"}) {
+  for (const char* options : {kExt4, "-t ext2 -b 1024 -O ^large_file"}) {
     ExtVolume volume(8 << 20, options);
     std::map<uint64_t, uint8_t> pieces;
     for (uint64_t i = 0; i < 500; ++i) pieces[i * 7919 % 500 * 5000] = static_cast<uint8_t>(i + 1);
-    for (const uint64_t far : {70'000'000, 90'000'001, 1'000'000'000}) pieces[far] = 3;
-    const std::vector<uint64_t> cuts = {999'999'999, 80'000'000, 2'000'300, 600'000,
-                                        12'288,      100,        0};
+    for (const uint64_t far : {70'000'000l, 90'000'001l, 3'000'000'000l}) pieces[far] = 3;
+    const std::vector<uint64_t> cuts = {2'999'999'999, 80'000'000, 2'000'300, 600'000,
+                                        12'288,        100,        0};
     {
       auto root = volume.Mount()->OpenRootDirectory();
       for (const auto& [offset, value] : pieces) WriteAt(*root, u"holes", offset, 1500, value);
@@ -315,6 +315,24 @@ TEST(ExtDriver, SharedAttributesGoWithTheLastFile) {
     EXPECT_FALSE(root->take_error());
   }
   volume.Check();
+}
+
+TEST(ExtDriver, HiddenInodesAreNotSeenAndNothingChanges) {
+  ExtVolume volume(4 << 20, kExt4);
+  ASSERT_TRUE(
+      volume.image().Run("debugfs -w -R 'write /etc/passwd seen' $img && "
+                         "debugfs -w -R 'write /etc/passwd hidden' $img"));
+  const uint8_t visible[] = {0xff, 0x0f};  // inodes 1 to 12: the second file is 13
+  auto root = volume.Mount({visible, 13})->OpenRootDirectory();
+  EXPECT_FALSE(ReadAll(*root, u"seen").empty());
+  EXPECT_FALSE(root->find(u"hidden"));
+  EXPECT_EQ(root->take_error().Code(), file_errors::kNotFound.code);
+  root->set_mode(u"seen", 0600);
+  EXPECT_EQ(root->take_error().Code(), file_errors::kReadOnly.code);
+  root->create_dir(u"new", nullptr);
+  EXPECT_EQ(root->take_error().Code(), file_errors::kReadOnly.code);
+  root = nullptr;
+  EXPECT_TRUE(volume.disk().writes().empty());
 }
 
 }  // namespace
