@@ -114,4 +114,108 @@ TEST_P(NtfsDriverTest, ALifeOfChangesAgreesWithTheModelAndOtherPrograms) {
   EXPECT_EQ(image.List(), listed);
 }
 
+
+// A new volume, and files in it by their names.
+class NtfsVolume : public testing::Test {
+ protected:
+  void Make(uint64_t size, uint32_t cluster_size = 4096) {
+    image_ = std::make_unique<NtfsImage>(size);
+    ASSERT_EQ(image_->Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " +
+                          std::to_string(cluster_size) + " $img"),
+              "");
+    Mount();
+  }
+  void Mount() {
+    volume_ = nullptr;
+    volume_ = std::make_unique<Mounted>(*image_);
+    ASSERT_TRUE(volume_->root);
+  }
+  rio_dir& root() { return *volume_->root; }
+
+  uint32_t TakeError() { return root().take_error().Code(); }
+
+  // Answers how much found room.
+  uint64_t Write(const std::u16string& name, uint64_t size, uint8_t seed = 1) {
+    const std::unique_ptr<rio_file> file(root().create_file(name, true, nullptr));
+    if (!file) return 0;
+    const std::vector<uint8_t> bytes = Contents(size, seed);
+    uint64_t done = 0;
+    file->write(bytes.data(), bytes.size(), done);
+    return done;
+  }
+  static std::vector<uint8_t> Contents(uint64_t size, uint8_t seed) {
+    std::vector<uint8_t> bytes(size);
+    for (uint64_t i = 0; i < size; ++i) bytes[i] = static_cast<uint8_t>(i * seed + i / 251);
+    return bytes;
+  }
+  std::vector<uint8_t> Read(const std::u16string& name) {
+    const std::unique_ptr<ri_file> file(root().open_file(name, true));
+    if (!file) return {};
+    std::vector<uint8_t> bytes(file->size());
+    uint64_t done = 0;
+    file->read(bytes.data(), bytes.size(), done);
+    bytes.resize(done);
+    return bytes;
+  }
+
+  // The volume is sound, and other programs read what the driver reads.
+  void ExpectSound() {
+    Mount();
+    const std::string listed = List(*volume_);
+    volume_ = nullptr;
+    EXPECT_EQ(image_->FindFaults(), "");
+    EXPECT_EQ(image_->List(), listed);
+    Mount();
+  }
+
+  std::unique_ptr<NtfsImage> image_;
+  std::unique_ptr<Mounted> volume_;
+};
+
+std::u16string Numbered(const char16_t* name, int number) {
+  return name + Utf8ToWide(std::to_string(number));
+}
+
+TEST_F(NtfsVolume, AFolderHoldsTenThousandNames) {
+  Make(24 << 20);
+  root().create_dir(u"many", nullptr);
+  constexpr int kCount = 10'000;
+  for (int i = 0; i < kCount; ++i) {
+    const std::unique_ptr<rio_file> file(
+        root().create_file(Numbered(u"many\\name ", i * 7919 % kCount), true, nullptr));
+    ASSERT_TRUE(file) << i << std::hex << " " << TakeError();
+  }
+  for (int i = 0; i < kCount; i += 3) root().delete_file(Numbered(u"many\\name ", i));
+  EXPECT_FALSE(root().has_error());
+  ExpectSound();
+  for (int i = 0; i < kCount; ++i) root().delete_file(Numbered(u"many\\name ", i));
+  root().take_error();
+  root().remove_dir(u"many");
+  EXPECT_FALSE(root().has_error());
+  ExpectSound();
+}
+
+// The free space lies in single clusters, so every file that grows, the MFT too, gets thousands of
+// runs and needs more than one record for them.
+TEST_F(NtfsVolume, FilesHaveThousandsOfRuns) {
+  Make(16 << 20, 512);
+  int count = 0;
+  while (Write(Numbered(u"small ", count), 1000, 3) == 1000) ++count;
+  root().take_error();
+  ASSERT_GT(count, 3000);
+  for (int i = 0; i < count; i += 2) root().delete_file(Numbered(u"small ", i));
+  const uint64_t size = Write(u"large", 3 << 20, 7);
+  EXPECT_GT(size, 1 << 20);
+  root().take_error();
+  for (int i = 1; i < count; i += 4) root().delete_file(Numbered(u"small ", i));
+  for (int i = 0; i < count; ++i) Write(Numbered(u"after ", i), 0);
+  root().take_error();
+  EXPECT_TRUE(Read(u"large") == Contents(size, 7));
+  ExpectSound();
+  const std::unique_ptr<rio_file> large(root().open_rw(u"large", true));
+  large->set_size(size / 3);
+  EXPECT_FALSE(large->has_error());
+  EXPECT_TRUE(Read(u"large") == Contents(size / 3, 7));
+}
+
 }  // namespace
