@@ -27,6 +27,7 @@ constexpr uint32_t kContainsSecurity = 2;
 std::u16string FullName(const std::u16string& stream) { return u":" + stream + u":$DATA"; }
 
 void Append(Bytes& bytes, std::u16string_view text) {
+  if (text.empty()) return;
   const size_t size = bytes.size();
   bytes.resize(size + 2 * text.size());
   std::memcpy(bytes.data() + size, text.data(), 2 * text.size());

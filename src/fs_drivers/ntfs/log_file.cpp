@@ -121,7 +121,7 @@ bool EndsInFirstSector(RestartPage& page) {
 
 // The first one at or behind `offset`; "CHKD" pages count.
 std::optional<RestartPage> FindRestartPage(Stream& log, uint64_t offset) {
-  const uint64_t size = log.GetSize();
+  const uint64_t size = std::min<uint64_t>(log.GetSize(), 2 * kLargestPage);
   for (; offset < size; offset = offset == 0 ? kSector : 2 * offset) {
     RestartPage page{offset, std::vector<uint8_t>(kSector)};
     if (log.Read(page.bytes.data(), offset, kSector) < kSector) continue;

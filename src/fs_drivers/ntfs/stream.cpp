@@ -148,6 +148,7 @@ std::vector<AllocatedRange> Stream::GetAllocatedRanges(uint64_t offset, uint64_t
 // --- Reading ------------------------------------------------------------------------------------
 
 uint64_t Stream::Read(void* buffer, uint64_t offset, uint64_t size, Path path) {
+  if (size == 0) return 0;
   auto* to = static_cast<uint8_t*>(buffer);
   const Attribute first = First();
   if (first.resident()) {

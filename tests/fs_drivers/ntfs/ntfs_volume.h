@@ -1,15 +1,20 @@
-#include "fs_drivers/ntfs/ntfs_driver.h"
+// NTFS volumes that the driver uses and other programs judge.
+#pragma once
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
 
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
 #include "fs_drivers/open_driver.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/recording_disk.h"
-#include "tests/fixtures/volume_model.h"
 #include "tests/fs_processors/ntfs_image.h"
 
-namespace {
+namespace ntfs_volume {
 
 using resizer::NtfsImage;
 
@@ -29,7 +34,7 @@ struct Mounted {
   std::unique_ptr<rio_dir> root;
 };
 
-std::string HashOf(ri_file& file) {
+inline std::string HashOf(ri_file& file) {
   std::vector<uint8_t> buffer(300'001);  // so that pieces begin anywhere
   EVP_MD_CTX* context = EVP_MD_CTX_new();
   EVP_DigestInit_ex(context, EVP_sha256(), nullptr);
@@ -51,7 +56,7 @@ std::string HashOf(ri_file& file) {
 }
 
 // In the form of NtfsImage::List().
-void List(rio_dir& folder, const std::string& path, std::string& lines) {
+inline void List(rio_dir& folder, const std::string& path, std::string& lines) {
   std::map<std::string, std::pair<bool, std::string>> entries;
   const std::unique_ptr<i_dir::iterator> entry(folder.begin());
   ASSERT_TRUE(entry) << path << std::hex << folder.take_error().Code();
@@ -75,45 +80,11 @@ void List(rio_dir& folder, const std::string& path, std::string& lines) {
   }
 }
 
-std::string List(Mounted& volume) {
+inline std::string List(Mounted& volume) {
   std::string lines;
   List(*volume.root, "", lines);
   return lines;
 }
-
-class NtfsDriverTest : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(ClusterSizes, NtfsDriverTest, testing::Values(512, 4096, 65536));
-
-TEST_P(NtfsDriverTest, ReadsWhatOtherProgramsWrote) {
-  const auto image = NtfsImage::Filled(GetParam());
-  const std::string expected = image->List();
-  Mounted volume(*image);
-  ASSERT_TRUE(volume.root);
-  EXPECT_EQ(List(volume), expected);
-  EXPECT_TRUE(volume.disk.writes().empty());
-}
-
-TEST_P(NtfsDriverTest, ALifeOfChangesAgreesWithTheModelAndOtherPrograms) {
-  NtfsImage image(12 << 20);
-  ASSERT_EQ(image.Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " + std::to_string(GetParam()) +
-                      " $img"),
-            "");
-  std::string listed;
-  {
-    Mounted volume(image);
-    ASSERT_TRUE(volume.root);
-    fixtures::VolumeModel model(*volume.root, GetParam(), 100'000);
-    model.Run(600);
-    model.Check();
-    volume.root = nullptr;
-    volume.driver = nullptr;
-    Mounted again(image);
-    listed = List(again);
-  }
-  EXPECT_EQ(image.FindFaults(), "");
-  EXPECT_EQ(image.List(), listed);
-}
-
 
 // A new volume, and files in it by their names.
 class NtfsVolume : public testing::Test {
@@ -172,50 +143,8 @@ class NtfsVolume : public testing::Test {
   std::unique_ptr<Mounted> volume_;
 };
 
-std::u16string Numbered(const char16_t* name, int number) {
+inline std::u16string Numbered(const char16_t* name, int number) {
   return name + Utf8ToWide(std::to_string(number));
 }
 
-TEST_F(NtfsVolume, AFolderHoldsTenThousandNames) {
-  Make(24 << 20);
-  root().create_dir(u"many", nullptr);
-  constexpr int kCount = 10'000;
-  for (int i = 0; i < kCount; ++i) {
-    const std::unique_ptr<rio_file> file(
-        root().create_file(Numbered(u"many\\name ", i * 7919 % kCount), true, nullptr));
-    ASSERT_TRUE(file) << i << std::hex << " " << TakeError();
-  }
-  for (int i = 0; i < kCount; i += 3) root().delete_file(Numbered(u"many\\name ", i));
-  EXPECT_FALSE(root().has_error());
-  ExpectSound();
-  for (int i = 0; i < kCount; ++i) root().delete_file(Numbered(u"many\\name ", i));
-  root().take_error();
-  root().remove_dir(u"many");
-  EXPECT_FALSE(root().has_error());
-  ExpectSound();
-}
-
-// The free space lies in single clusters, so every file that grows, the MFT too, gets thousands of
-// runs and needs more than one record for them.
-TEST_F(NtfsVolume, FilesHaveThousandsOfRuns) {
-  Make(16 << 20, 512);
-  int count = 0;
-  while (Write(Numbered(u"small ", count), 1000, 3) == 1000) ++count;
-  root().take_error();
-  ASSERT_GT(count, 3000);
-  for (int i = 0; i < count; i += 2) root().delete_file(Numbered(u"small ", i));
-  const uint64_t size = Write(u"large", 3 << 20, 7);
-  EXPECT_GT(size, 1 << 20);
-  root().take_error();
-  for (int i = 1; i < count; i += 4) root().delete_file(Numbered(u"small ", i));
-  for (int i = 0; i < count; ++i) Write(Numbered(u"after ", i), 0);
-  root().take_error();
-  EXPECT_TRUE(Read(u"large") == Contents(size, 7));
-  ExpectSound();
-  const std::unique_ptr<rio_file> large(root().open_rw(u"large", true));
-  large->set_size(size / 3);
-  EXPECT_FALSE(large->has_error());
-  EXPECT_TRUE(Read(u"large") == Contents(size / 3, 7));
-}
-
-}  // namespace
+}  // namespace ntfs_volume

@@ -1,0 +1,84 @@
+// Damaged NTFS volumes: whatever is wrong on them, calls end, and write nothing outside.
+#include <random>
+
+#include "tests/fs_drivers/ntfs/ntfs_volume.h"
+
+namespace {
+
+using namespace ntfs_volume;
+
+// Reads all that can be read. Folders may lead to themselves, so it only goes down so far.
+void ReadEverything(rio_dir& folder, int depth) {
+  const std::unique_ptr<i_dir::iterator> entry(folder.begin());
+  std::vector<uint8_t> buffer(100'000);
+  for (int count = 0; entry && !entry->has_error() && count < 300; entry->next(), ++count) {
+    const std::u16string name(entry->name());
+    entry->short_name();
+    entry->link_count();
+    entry->link_target();
+    if (IsFolderKind(entry->kind())) {
+      const std::unique_ptr<rio_dir> inner(folder.open_dir(name));
+      if (inner && depth > 0) ReadEverything(*inner, depth - 1);
+    } else if (const std::unique_ptr<ri_file> file{folder.open_file(name, true)}) {
+      uint64_t done = 0;
+      file->read(buffer.data(), buffer.size(), done);
+    }
+  }
+}
+
+void ChangeEverything(rio_dir& root) {
+  const std::vector<uint8_t> bytes(3000, 1);
+  for (int i = 0; i < 12; ++i) {
+    const std::unique_ptr<rio_file> file(root.create_file(Numbered(u"new ", i), true, nullptr));
+    uint64_t done = 0;
+    if (file) file->write(bytes.data(), bytes.size(), done);
+    root.delete_file(Numbered(u"file ", 3 * i));
+    root.move(Numbered(u"file ", 3 * i + 1), Numbered(u"folder\\moved ", i));
+  }
+  root.create_dir(u"folder\\new", nullptr);
+  const std::unique_ptr<rio_file> file(root.open_rw(u"large", true));
+  if (file) file->set_size(5000);
+}
+
+TEST_F(NtfsVolume, DamageIsAnErrorAndNothingElse) {
+  Make(2 << 20, 512);
+  root().create_dir(u"folder", nullptr);
+  for (int i = 0; i < 40; ++i) {
+    Write(Numbered(u"file ", i), i * 40);
+    Write(Numbered(u"folder\\inner ", i), i);
+  }
+  Write(u"large", 200'000);
+  volume_ = nullptr;
+  constexpr uint64_t kSectors = (2 << 20) / 512, kBefore = 100, kBehind = 5000;
+  const std::vector<uint8_t> sound = fixtures::RecordingDisk(image_->path()).Read(0, kSectors);
+  std::vector<uint64_t> records;  // of files and indexes
+  for (uint64_t offset = 0; offset < sound.size(); offset += 512) {
+    const std::string_view magic(reinterpret_cast<const char*>(&sound[offset]), 4);
+    if (magic == "FILE" || magic == "INDX") records.push_back(offset);
+  }
+  ASSERT_GT(records.size(), 100u);
+
+  for (uint32_t seed = 0; seed < 30; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::vector<uint8_t> damaged = sound;
+    // Mostly the first records, without which nothing works, or all of them a little.
+    const size_t range = seed % 3 == 0 ? 12 : records.size();
+    for (size_t i = 0; i < 2 + range / 8; ++i) {
+      const uint64_t record = records[random() % range];
+      damaged[record + random() % 500] = random() % 4 ? random() : 0xff;
+    }
+    fixtures::RecordingDisk disk(kBefore + kSectors + kBehind);
+    disk.Write(kBefore, damaged);
+    {
+      const auto root = TryMountFileSystem(disk, kBefore, kSectors);
+      if (!root) continue;
+      ReadEverything(*root, 3);
+      ChangeEverything(*root);
+      ReadEverything(*root, 3);
+    }
+    EXPECT_TRUE(disk.WroteOnlyWithin({{kBefore, kSectors}}));
+  }
+}
+
+}  // namespace

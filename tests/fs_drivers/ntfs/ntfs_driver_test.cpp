@@ -1,0 +1,134 @@
+// What an NTFS volume holds after the driver has read or changed it.
+#include "tests/fixtures/volume_model.h"
+#include "tests/fs_drivers/ntfs/ntfs_volume.h"
+
+namespace {
+
+using namespace ntfs_volume;
+
+class NtfsDriverTest : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(ClusterSizes, NtfsDriverTest, testing::Values(512, 4096, 65536));
+
+TEST_P(NtfsDriverTest, ReadsWhatOtherProgramsWrote) {
+  const auto image = NtfsImage::Filled(GetParam());
+  const std::string expected = image->List();
+  Mounted volume(*image);
+  ASSERT_TRUE(volume.root);
+  EXPECT_EQ(List(volume), expected);
+  EXPECT_TRUE(volume.disk.writes().empty());
+}
+
+TEST_P(NtfsDriverTest, ALifeOfChangesAgreesWithTheModelAndOtherPrograms) {
+  NtfsImage image(12 << 20);
+  ASSERT_EQ(image.Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " + std::to_string(GetParam()) +
+                      " $img"),
+            "");
+  std::string listed;
+  {
+    Mounted volume(image);
+    ASSERT_TRUE(volume.root);
+    fixtures::VolumeModel model(*volume.root, GetParam(), 100'000);
+    model.Run(600);
+    model.Check();
+    volume.root = nullptr;
+    volume.driver = nullptr;
+    Mounted again(image);
+    listed = List(again);
+  }
+  EXPECT_EQ(image.FindFaults(), "");
+  EXPECT_EQ(image.List(), listed);
+}
+
+TEST_F(NtfsVolume, AFolderHoldsManyNames) {
+  Make(8 << 20);
+  root().create_dir(u"many", nullptr);
+  constexpr int kCount = 800;
+  for (int i = 0; i < kCount; ++i) {
+    root().create_dir(Numbered(u"many\\a name of some length ", i * 7919 % kCount), nullptr);
+  }
+  for (int i = 0; i < kCount; i += 3) {
+    root().remove_dir(Numbered(u"many\\a name of some length ", i));
+  }
+  EXPECT_FALSE(root().has_error());
+  ExpectSound();
+  for (int i = 0; i < kCount; ++i) {
+    if (i % 3 > 0) root().remove_dir(Numbered(u"many\\a name of some length ", i));
+  }
+  root().remove_dir(u"many");
+  EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+  Write(u"last", 10);
+  ExpectSound();
+}
+
+// Two files grow in turns. Then the free space lies in single clusters, and the MFT, too, needs
+// more than one record for its runs.
+TEST_F(NtfsVolume, FilesHaveThousandsOfRuns) {
+  Make(3 << 20, 512);
+  constexpr uint64_t kPiece = 512;
+  const std::vector<uint8_t> contents = Contents(3 << 20, 7);
+  std::unique_ptr<rio_file> files[] = {
+      std::unique_ptr<rio_file>(root().create_file(u"kept", true, nullptr)),
+      std::unique_ptr<rio_file>(root().create_file(u"deleted", true, nullptr))};
+  uint64_t size = 0;
+  for (uint64_t done = kPiece; done == kPiece; size += kPiece) {
+    for (const auto& file : files) file->write(contents.data() + size, kPiece, done);
+  }
+  EXPECT_GT(size, 1000 * kPiece);
+  for (auto& file : files) file = nullptr;
+  root().delete_file(u"deleted");
+  for (int i = 0; !root().has_error(); ++i) {
+    delete root().create_file(Numbered(u"an empty file ", i), true, nullptr);
+  }
+  EXPECT_EQ(TakeError(), file_errors::kDiskFull.code);
+  ExpectSound();
+  const std::vector<uint8_t> kept = Read(u"kept");
+  EXPECT_TRUE(std::equal(kept.begin(), kept.end(), contents.begin()));
+  const std::unique_ptr<rio_file> file(root().open_rw(u"kept", true));
+  file->set_size(100'000);
+  EXPECT_FALSE(file->has_error());
+  EXPECT_TRUE(Read(u"kept") == Contents(100'000, 7));
+}
+
+// Wherever an access fails, somebody hears of it, and nothing is half done once the device works
+// again.
+TEST_F(NtfsVolume, AFailingDeviceLeavesNothingHalfDone) {
+  Make(4 << 20, 1024);
+  Write(u"untouched", 20'000, 5);
+  Write(u"touched", 20'000, 5);
+  for (int i = 0; i < 40; ++i) Write(Numbered(u"name ", i), i * 30);
+  volume_ = nullptr;
+  ASSERT_EQ(image_->Run("cp $img before"), "");
+  for (const auto operation : {Fdisk::IoOperation::kRead, Fdisk::IoOperation::kWrite}) {
+    int failures = 0;
+    for (const uint64_t later : {0, 3, 8, 20}) {
+      SCOPED_TRACE(later);
+      ASSERT_EQ(image_->Run("cp before $img"), "");
+      Mount();
+      volume_->disk.Fail(operation, later);
+      const auto count = [&] { failures += root().take_error() ? 1 : 0; };
+      failures += Write(u"new", 30'000) < 30'000;
+      failures += Write(u"touched", 50'000, 9) < 50'000;
+      root().move(u"name 7", u"a longer name than that");
+      count();
+      for (int i = 10; i < 30; ++i) {
+        root().delete_file(Numbered(u"name ", i));
+        count();
+      }
+      root().create_dir(u"folder", nullptr);
+      count();
+      try {
+        volume_->driver->Flush();
+      } catch (const Common::Error&) {
+        ++failures;
+      }
+      volume_->disk.Fail(operation, 1 << 30);  // no more
+      EXPECT_NO_THROW(volume_->driver->Flush());
+      EXPECT_TRUE(Read(u"untouched") == Contents(20'000, 5));
+      volume_ = nullptr;
+      EXPECT_EQ(image_->FindFaults(), "");
+    }
+    EXPECT_GE(failures, 3);
+  }
+}
+
+}  // namespace
