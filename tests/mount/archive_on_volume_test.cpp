@@ -22,11 +22,21 @@ constexpr char kExtractFat[] = "mcopy -s -i volume '::/*' out";
 constexpr char kCheckExt[] = "e2fsck -fn volume";
 constexpr char kExtractExt[] = "debugfs -R 'rdump / out' volume && rm -r out/lost+found";
 
+#define MAKE_NTFS(cluster_size)                                                        \
+  "truncate -s 16M volume && mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " cluster_size \
+  " volume &&"                                                                         \
+  "python3 $fixtures/ntfs_files.py store volume files"
+constexpr char kCheckNtfs[] = "ntfsresize --info --force volume && ntfsfix -n volume";
+constexpr char kExtractNtfs[] = "python3 $fixtures/ntfs_files.py extract volume out";
+
 const FileSystem kFileSystems[] = {
     {"Fat16", "truncate -s 12M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
     {"Fat32", "truncate -s 40M volume && mkfs.fat -F32 -s1 volume && mcopy -s -i volume files/* ::",
      kCheckFat, kExtractFat},
+    {"Ntfs512", MAKE_NTFS("512"), kCheckNtfs, kExtractNtfs},
+    {"Ntfs4096", MAKE_NTFS("4096"), kCheckNtfs, kExtractNtfs},
+    {"Ntfs65536", MAKE_NTFS("65536"), kCheckNtfs, kExtractNtfs},
     {"Ext2", "mke2fs -t ext2 -b 1024 -d files volume 12M", kCheckExt, kExtractExt},
     // The archive's first block stands only in the journal, which nobody has replayed.
     {"Ext4Unclean",
