@@ -1,9 +1,11 @@
 // Reading a large file on a volume that the library reads itself, next to pread of as many bytes of
-// the volume's image.
+// the volume's image; and making many files in one folder, where the time of each should not grow
+// with their number.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <vector>
@@ -24,6 +26,7 @@ struct FileSystem {
 
 constexpr FileSystem kFileSystems[] = {
     {"FAT32", "mkfs.fat -F 32 $img && mcopy -i $img large ::"},
+    {"NTFS", "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 $img && ntfscp -f $img large large"},
     {"ext2", "mke2fs -q -F -t ext2 $img && debugfs -w -R 'write large large' $img"},
     {"ext4", "mke2fs -q -F -t ext4 $img && debugfs -w -R 'write large large' $img"},
     {"HFS+", "mkdir files && ln large files && python3 '" ZAR_TESTS
@@ -36,8 +39,9 @@ const fixtures::DiskImage& ImageOf(const FileSystem& system) {
   if (!image) {
     image = std::make_unique<fixtures::DiskImage>(256 << 20);
     const std::string size = std::to_string(kFileSize);
+    // A copy is in the system's memory alike everywhere, however the file came onto the volume.
     if (!image->Run("head -c " + size + " /dev/urandom >large && " + system.make +
-                    " && rm large")) {
+                    " && rm large && cat $img >copy && mv copy $img")) {
       std::abort();
     }
   }
@@ -77,5 +81,38 @@ void Pread(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * kFileSize);
 }
 BENCHMARK(Pread)->DenseRange(0, std::size(kFileSystems) - 1)->UseRealTime();
+
+// Ten thousand files; the counters tell how many microseconds each of the first and of the last
+// thousand took.
+void MakeFiles(benchmark::State& state) {
+  const FileSystem& system = kFileSystems[state.range(0)];
+  state.SetLabel(system.name);
+  fixtures::RecordingDisk volume(ImageOf(system).path());
+  const std::unique_ptr<rio_dir> root = TryMountFileSystem(volume, 0, Fdisk::SectorCount(volume));
+  if (!root) return state.SkipWithError("the volume cannot be read");
+  root->create_dir(u"many", nullptr);
+  const std::unique_ptr<rio_dir> folder(root->open_dir(u"many"));
+  const auto make = [&](int first, int count) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = first; i < first + count; ++i) {
+      std::u16string name = u"file with a name ";
+      for (const char digit : std::to_string(i * 7919 % 10'007)) name += digit;
+      const std::unique_ptr<rio_file> file(folder->create_file(name, true, nullptr));
+      if (!file) return state.SkipWithError("the volume takes no more files");
+    }
+    const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
+    state.counters[first == 0 ? "first" : "last"] = time.count() / count;
+  };
+  for (auto _ : state) {
+    make(0, 1000);
+    make(1000, 8000);
+    make(9000, 1000);
+  }
+}
+BENCHMARK(MakeFiles)
+    ->DenseRange(0, std::size(kFileSystems) - 1)
+    ->Iterations(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
