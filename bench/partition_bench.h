@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <optional>
 #include <string>
 
 #include "../tests/fixtures/disk_image.h"
@@ -31,11 +32,12 @@ inline void MeasureAnalysis(benchmark::State& state, fixtures::DiskImage& image)
 inline void MeasureCopy(benchmark::State& state, fixtures::DiskImage& image,
                         const ResizeParameters& parameters) {
   fixtures::RecordingDisk from(image.path());
+  std::optional<fixtures::RecordingDisk> to;
   for (auto _ : state) {
-    state.PauseTiming();
-    fixtures::RecordingDisk to(SectorCount(from));
+    state.PauseTiming();  // also for the removal of the last copy
+    to.emplace(SectorCount(from));
     state.ResumeTiming();
-    PartitionInfo info = WholeDisk(to);
+    PartitionInfo info = WholeDisk(*to);
     resizer::CopyPartition(info, WholeDisk(from), parameters);
   }
 }
