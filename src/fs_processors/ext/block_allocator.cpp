@@ -6,7 +6,7 @@
 
 namespace resizer {
 
-BitRun BlockAllocator::TakeRun(uint64_t most) {
+BitRun ExtBlockAllocator::TakeRun(uint64_t most) {
   const uint64_t from = FindNthClearBit(used_.bytes(), next_, used_.count(), 0);
   if (from == kNotFound) throw DiskFull(Here());
   const uint64_t limit = std::min(used_.count(), from + most);
@@ -16,7 +16,7 @@ BitRun BlockAllocator::TakeRun(uint64_t most) {
   return run;
 }
 
-std::vector<uint64_t> BlockAllocator::Take(uint64_t count) {
+std::vector<uint64_t> ExtBlockAllocator::Take(uint64_t count) {
   std::vector<uint64_t> blocks;
   while (blocks.size() < count) {
     const BitRun run = TakeRun(count - blocks.size());

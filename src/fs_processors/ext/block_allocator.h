@@ -8,10 +8,10 @@
 
 namespace resizer {
 
-class BlockAllocator {
+class ExtBlockAllocator {
  public:
   // `used` outlives the allocator and learns of every block that is given out.
-  explicit BlockAllocator(Bitmap& used) : used_(used) {}
+  explicit ExtBlockAllocator(Bitmap& used) : used_(used) {}
 
   // Free neighbours, at most `most`. DiskFull when nothing is left.
   BitRun TakeRun(uint64_t most);

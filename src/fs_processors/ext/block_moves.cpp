@@ -28,7 +28,7 @@ BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used) : sh
     }
     add_homeless(to, run.to);
   }
-  BlockAllocator allocator(used);
+  ExtBlockAllocator allocator(used);
   for (BitRun run : homeless) {
     while (run.length() > 0) {
       const BitRun place = allocator.TakeRun(run.length());

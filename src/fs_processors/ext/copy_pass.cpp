@@ -72,7 +72,7 @@ class CopyPass {
   void Run() {
     NewJournal journal;
     if (request_.layout.new_journal_blocks > 0) {
-      BlockAllocator allocator(used_);
+      ExtBlockAllocator allocator(used_);
       journal = AllocateJournal(target_, allocator, request_.layout.new_journal_blocks,
                                 request_.layout.new_journal_mapping);
     }

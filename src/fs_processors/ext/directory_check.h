@@ -61,7 +61,7 @@ class DirectoryCheck {
   uint32_t directory_ = ext_inodes::kNone;
   std::vector<uint64_t> names_;
   bool is_indexed_ = false;
-  IndexCheck index_{volume_.superblock()};
+  HashIndexCheck index_{volume_.superblock()};
 
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.

@@ -108,7 +108,7 @@ struct Collector : BlockVisitor {
 void RebuildFragmentedTrees(ExtVolume& source, ExtVolume& target, const BlockMoves& moves,
                             const InodeNumbers& numbers, const std::vector<uint32_t>& inodes,
                             Bitmap& used) {
-  BlockAllocator allocator(used);
+  ExtBlockAllocator allocator(used);
   CopiedWalker walker(source, target, moves);
   AlignedBuffer block(target.block_size());
   for (const uint32_t number : inodes) {

@@ -6,7 +6,7 @@
 
 namespace resizer {
 
-void IndexCheck::AddBlock(uint64_t logical, std::span<const uint8_t> block) {
+void HashIndexCheck::AddBlock(uint64_t logical, std::span<const uint8_t> block) {
   blocks_.emplace_back();
   if (logical == 0) {
     root_ = ext::IndexNode::ReadRoot(block);
@@ -15,7 +15,7 @@ void IndexCheck::AddBlock(uint64_t logical, std::span<const uint8_t> block) {
   }
 }
 
-void IndexCheck::AddName(std::string_view name) {
+void HashIndexCheck::AddName(std::string_view name) {
   if (!root_) return;
   const auto hash = ext::HashName(name, ext::SelectHashVersion(superblock_, root_->hash_version),
                                   superblock_.HashSeed());
@@ -25,7 +25,7 @@ void IndexCheck::AddName(std::string_view name) {
   block.highest = std::max(block.highest, hash.value_or(0));
 }
 
-bool IndexCheck::IsSound() {
+bool HashIndexCheck::IsSound() {
   bool is_sound = false;
   if (root_ && !has_unknown_hash_) {
     blocks_[0].is_reached = true;
@@ -39,7 +39,7 @@ bool IndexCheck::IsSound() {
   return is_sound;
 }
 
-bool IndexCheck::IsSoundBelow(const ext::IndexNode& node, uint32_t levels, uint32_t end) {
+bool HashIndexCheck::IsSoundBelow(const ext::IndexNode& node, uint32_t levels, uint32_t end) {
   for (size_t i = 0; i < node.entries.size(); ++i) {
     const uint32_t start = node.entries[i].hash;
     const uint32_t next = i + 1 < node.entries.size() ? node.entries[i + 1].hash : end;
@@ -48,7 +48,7 @@ bool IndexCheck::IsSoundBelow(const ext::IndexNode& node, uint32_t levels, uint3
   return true;
 }
 
-bool IndexCheck::Reach(uint32_t block, uint32_t levels, uint32_t start, uint32_t end) {
+bool HashIndexCheck::Reach(uint32_t block, uint32_t levels, uint32_t start, uint32_t end) {
   if (block >= blocks_.size() || blocks_[block].is_reached) return false;
   Hashes& hashes = blocks_[block];
   hashes.is_reached = true;

@@ -10,9 +10,9 @@
 
 namespace resizer {
 
-class IndexCheck {
+class HashIndexCheck {
  public:
-  explicit IndexCheck(const ext::Superblock& superblock) : superblock_(superblock) {}
+  explicit HashIndexCheck(const ext::Superblock& superblock) : superblock_(superblock) {}
 
   // Blocks come in their order, from the first on; after each the names that it holds, without "."
   // and "..".

@@ -97,7 +97,7 @@ class NewFileSystem {
   ExtVolume& volume_;
   const ExtTarget& layout_;
   Bitmap used_;
-  BlockAllocator allocator_;
+  ExtBlockAllocator allocator_;
   const std::vector<uint64_t> directories_ = allocator_.Take(2);
 };
 

@@ -42,7 +42,7 @@ void WriteZeros(ExtVolume& volume, std::span<const uint64_t> blocks) {
 
 }  // namespace
 
-NewJournal AllocateJournal(const ExtVolume& volume, BlockAllocator& allocator, uint32_t blocks,
+NewJournal AllocateJournal(const ExtVolume& volume, ExtBlockAllocator& allocator, uint32_t blocks,
                            uint32_t most_mapping) {
   NewJournal journal;
   journal.blocks = allocator.Take(blocks);

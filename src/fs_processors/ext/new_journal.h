@@ -14,7 +14,7 @@ struct NewJournal {
 };
 
 // `most_mapping`: that were planned for mapping it.
-NewJournal AllocateJournal(const ExtVolume& volume, BlockAllocator& allocator, uint32_t blocks,
+NewJournal AllocateJournal(const ExtVolume& volume, ExtBlockAllocator& allocator, uint32_t blocks,
                            uint32_t most_mapping);
 
 // Writes an empty journal and its inode. The inode's block in the table was written before.

@@ -68,7 +68,7 @@ class Exclusions {
   Bitmap to_rebuild_;
   NtfsSystemFiles special_;
   FileRecordBuffer record_;
-  RecordReader reader_;
+  FileRecordReader reader_;
 };
 
 void Exclusions::PlanRecord(uint64_t number) {

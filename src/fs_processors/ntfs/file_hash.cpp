@@ -144,7 +144,7 @@ void FileHash::Run(IncrementalHash& hash) {
     previous.previous_hashed = hash.previous_hashed;
   }
   FileRecordBuffer record(volume_);
-  RecordReader(volume_).ForEach(used_records_, [&](uint64_t number, std::span<uint8_t> image) {
+  FileRecordReader(volume_).ForEach(used_records_, [&](uint64_t number, std::span<uint8_t> image) {
     record.LoadFrom(number, image);
     TakeRecord(record, previous);
   });

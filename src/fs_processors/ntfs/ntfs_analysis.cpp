@@ -98,7 +98,7 @@ void NtfsAnalysis::ScanRecords(bool check_indexes) {
   BeginScan();
   if (check_indexes) index_check_.emplace(volume_);
   FileRecordBuffer record(volume_);
-  RecordReader(volume_).ForEach(
+  FileRecordReader(volume_).ForEach(
       BitRun{0, volume_.record_count()},
       [&](uint64_t number, std::span<uint8_t> image) { ScanImage(record, number, image); });
   if (index_check_) {
@@ -129,7 +129,7 @@ NtfsMaps NtfsAnalysis::RunInOrder(DeliveryOrder& order) {
   missing.SetRange(0, missing.count(), true);
   ScanDelivered(order, missing);
   FileRecordBuffer record(volume_);
-  RecordReader(volume_).ForEach(missing, [&](uint64_t number, std::span<uint8_t> image) {
+  FileRecordReader(volume_).ForEach(missing, [&](uint64_t number, std::span<uint8_t> image) {
     ScanImage(record, number, image);
   });
   EndScan();

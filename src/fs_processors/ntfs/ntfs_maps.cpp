@@ -42,7 +42,7 @@ const uint8_t* CheckFileName(const NtfsVolume& volume, const ntfs::Attribute& na
   return value;
 }
 
-RecordReader::RecordReader(NtfsVolume& volume, uint32_t batch_bytes)
+FileRecordReader::FileRecordReader(NtfsVolume& volume, uint32_t batch_bytes)
     : volume_(volume),
       batch_(std::clamp<uint64_t>(batch_bytes / volume.record_bytes(), 1, volume.record_count())),
       buffer_(batch_ * volume.record_bytes()) {}

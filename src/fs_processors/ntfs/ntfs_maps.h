@@ -34,9 +34,9 @@ Bitmap LoadUsedRecords(NtfsVolume& volume);
 const uint8_t* CheckFileName(const NtfsVolume& volume, const ntfs::Attribute& name);
 
 // Reads many file records at once.
-class RecordReader {
+class FileRecordReader {
  public:
-  explicit RecordReader(NtfsVolume& volume, uint32_t batch_bytes = 256 << 10);
+  explicit FileRecordReader(NtfsVolume& volume, uint32_t batch_bytes = 256 << 10);
 
   // Calls `visit` with the number and the bytes of each record from `run.from` to `run.to`. The
   // bytes can be loaded by FileRecordBuffer::LoadFrom.

@@ -129,7 +129,7 @@ void ClusterDemand::TakeFiles(const Bitmap& records, const Bitmap* kept_files) {
   take_group(system_record::kBoot);
   take_group(system_record::kMft);
   take_group(system_record::kMirror);
-  RecordReader(volume_).ForEach(records, [&](uint64_t number, std::span<uint8_t> image) {
+  FileRecordReader(volume_).ForEach(records, [&](uint64_t number, std::span<uint8_t> image) {
     if (number == system_record::kBoot || number == system_record::kMft ||
         number == system_record::kMirror) {
       return;

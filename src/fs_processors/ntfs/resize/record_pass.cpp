@@ -31,7 +31,7 @@ bool RecordPass::IsLeftOut(const FileRecordBuffer& record) const {
 
 void RecordPass::Prepare() {
   FileRecordBuffer record(source_);
-  RecordReader(source_).ForEach(old_records_, [&](uint64_t number, std::span<uint8_t> image) {
+  FileRecordReader(source_).ForEach(old_records_, [&](uint64_t number, std::span<uint8_t> image) {
     record.LoadFrom(number, image);
     if (IsLeftOut(record)) {
       to_convert_.Set(number);
@@ -123,7 +123,7 @@ uint64_t RecordPass::clusters_to_write() const {
 
 void RecordPass::Write(NtfsVolume& target) {
   FileRecordBuffer record(target);
-  RecordReader(target).Change(to_convert_, [&](uint64_t number, std::span<uint8_t> image) {
+  FileRecordReader(target).Change(to_convert_, [&](uint64_t number, std::span<uint8_t> image) {
     record.LoadFrom(number, image);
     if (IsLeftOut(record)) {
       FreeRecord(record.record());
