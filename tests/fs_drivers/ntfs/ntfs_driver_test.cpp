@@ -39,6 +39,22 @@ TEST_P(NtfsDriverTest, ALifeOfChangesAgreesWithTheModelAndOtherPrograms) {
   EXPECT_EQ(image.List(), listed);
 }
 
+TEST(NtfsDriver, TakesLargeSectors) {
+  NtfsImage image(16 << 20);
+  ASSERT_EQ(image.Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 4096 -c 8192 $img"), "");
+  std::string listed;
+  {
+    Mounted volume(image, 4096);
+    ASSERT_TRUE(volume.root);
+    fixtures::VolumeModel model(*volume.root, 3, 30'000);
+    model.Run(150);
+    model.Check();
+    listed = List(volume);
+  }
+  EXPECT_EQ(image.FindFaults(), "");
+  EXPECT_EQ(image.List(), listed);
+}
+
 TEST_F(NtfsVolume, AFolderHoldsManyNames) {
   Make(8 << 20);
   root().create_dir(u"many", nullptr);
