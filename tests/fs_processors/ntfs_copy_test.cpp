@@ -102,19 +102,33 @@ TEST(NtfsCopy, KeepsEveryFile) {
   }
 }
 
-// The list of all file records' clusters is so long that it lies in several of them.
+// The file records lie in so many places that the list of these takes several of them: before a
+// copy, or only after one to smaller clusters, whose numbers are larger.
 TEST(NtfsCopy, FindsScatteredFileRecords) {
-  NtfsImage source(24 << 20);
-  ASSERT_EQ(source.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() + " scatter $img"),
-            "");
-  ASSERT_EQ(source.Run("ntfsinfo -f -i 0 $img | grep ATTRIBUTE_LIST"), "");
-  const std::string files = source.List();
-  for (const uint32_t cluster : {1024, 4096, 8192}) {
-    SCOPED_TRACE(cluster);
-    NtfsImage target(48 << 20);
-    Copy(source, target, cluster);
-    EXPECT_EQ(target.FindFaults(), "");
-    EXPECT_EQ(target.List(), files);
+  struct Case {
+    uint64_t size;
+    const char* shape;
+    bool has_list;
+    std::vector<uint32_t> clusters;
+  };
+  const std::string find_list = "ntfsinfo -f -i 0 $img | grep -q ATTRIBUTE_LIST";
+  for (const Case& each :
+       {Case{32 << 20, "6000 1", true, {1024, 4096, 8192}}, Case{32 << 20, "1200 16", false, {512}},
+        Case{64 << 20, "3500 16", true, {512}}}) {
+    NtfsImage source(each.size);
+    ASSERT_EQ(source.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() +
+                         " scatter $img " + each.shape),
+              "");
+    ASSERT_EQ(source.Run(find_list).empty(), each.has_list);
+    const std::string files = source.List();
+    for (const uint32_t cluster : each.clusters) {
+      SCOPED_TRACE(testing::Message() << each.shape << ", " << cluster);
+      NtfsImage target(each.size + (16 << 20));
+      Copy(source, target, cluster);
+      EXPECT_EQ(target.Run(find_list).empty(), cluster <= 4096);
+      EXPECT_EQ(target.FindFaults(), "");
+      EXPECT_EQ(target.List(), files);
+    }
   }
 }
 

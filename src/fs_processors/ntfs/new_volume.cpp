@@ -38,6 +38,8 @@ constexpr std::u16string_view kNames[kNamedRecords] = {
     u"$Bitmap", u"$Boot",    u"$BadClus", u"$Quota",  u"$UpCase"};
 constexpr uint64_t kSortedByName[kNamedRecords] = {4, 8, 6, 7, 2, 0, 1, 9, 10, 3, 5};
 
+uint64_t Now() { return ntfs::FromUnixSeconds(std::time(nullptr)); }
+
 class VolumeWriter {
  public:
   VolumeWriter(FSProcessor& partition, const NewVolumeShape& shape, const NewVolumeTraits& traits)
@@ -45,7 +47,7 @@ class VolumeWriter {
         shape_(shape),
         traits_(traits),
         layout_(shape.Layout()),
-        now_(ntfs::FromUnixSeconds(std::time(nullptr))) {}
+        now_(Now()) {}
 
   void Write() {
     WriteRange(layout_.record_bitmap, Bytes{0xff, 0xff});
@@ -135,6 +137,20 @@ void Insert(const ntfs::FileRecord& record, const Bytes& new_attribute) {
   }
 }
 
+void AddInformation(const ntfs::FileRecord& record, uint32_t attributes, uint64_t time) {
+  namespace standard_information = ntfs::standard_information;
+  Bytes information(standard_information::kShortSize);
+  for (size_t i = 0; i < 4; ++i) StoreLe(&information[8 * i], time);
+  standard_information::kAttributes.Set(information.data(),
+                                        file_name::kHidden | file_name::kSystem | attributes);
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kStandardInformation, {}, information));
+}
+
+void AddSecurityDescriptor(const ntfs::FileRecord& record, uint64_t number) {
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kSecurityDescriptor, {},
+                                             MakeSecurityDescriptor(number)));
+}
+
 void VolumeWriter::AddData(const ntfs::FileRecord& record, AttributeType type,
                            std::u16string_view name, const Data& data) const {
   ntfs::RunList runs;
@@ -182,26 +198,17 @@ void VolumeWriter::AddRootIndex(const ntfs::FileRecord& record) const {
 }
 
 void VolumeWriter::FillRecord(const ntfs::FileRecord& record, uint64_t number) const {
-  namespace standard_information = ntfs::standard_information;
-  const bool is_root = number == system_record::kRoot;
-  Bytes information(standard_information::kShortSize);
-  for (size_t i = 0; i < 4; ++i) StoreLe(&information[8 * i], now_);
-  standard_information::kAttributes.Set(
-      information.data(),
-      file_name::kHidden | file_name::kSystem | (is_root ? file_name::kDirectory : 0));
-  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kStandardInformation, {}, information));
-  if (number >= system_record::kFirstUserFile) {
-    file_record::kFlags.Set(record.bytes().data(), 0);  // free
+  if (number >= kNamedRecords) {
+    FillUnnamedRecord(record, number);
     return;
   }
-  if (number < kNamedRecords) {
-    file_record::kLinkCount.Set(record.bytes().data(), 1);
-    Bytes name = ntfs::MakeResidentAttribute(AttributeType::kFileName, {}, MakeFileName(number));
-    attribute::kIndexed.Set(name.data(), 1);
-    Insert(record, name);
-  }
-  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kSecurityDescriptor, {},
-                                             MakeSecurityDescriptor(number)));
+  const bool is_root = number == system_record::kRoot;
+  AddInformation(record, is_root ? file_name::kDirectory : 0, now_);
+  file_record::kLinkCount.Set(record.bytes().data(), 1);
+  Bytes name = ntfs::MakeResidentAttribute(AttributeType::kFileName, {}, MakeFileName(number));
+  attribute::kIndexed.Set(name.data(), 1);
+  Insert(record, name);
+  AddSecurityDescriptor(record, number);
   if (number == system_record::kVolume) {
     const std::u16string label = traits_.label.substr(0, kLongestLabel);
     Insert(record, ntfs::MakeResidentAttribute(
@@ -322,6 +329,16 @@ void VolumeWriter::WriteRange(const ClusterRange& range, std::span<const uint8_t
 void WriteNewVolume(FSProcessor& partition, const NewVolumeShape& shape,
                     const NewVolumeTraits& traits) {
   VolumeWriter(partition, shape, traits).Write();
+}
+
+void FillUnnamedRecord(const ntfs::FileRecord& record, uint64_t number) {
+  AddInformation(record, 0, Now());
+  if (number >= system_record::kFirstUserFile) {
+    file_record::kFlags.Set(record.bytes().data(), 0);  // free
+    return;
+  }
+  AddSecurityDescriptor(record, number);
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kData, {}, {}));
 }
 
 }  // namespace resizer

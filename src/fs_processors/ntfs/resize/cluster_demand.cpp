@@ -45,15 +45,6 @@ void ClusterDemand::TakeWhole(uint64_t first, uint64_t clusters) {
   runs_.push_back({first * ratio_.source, 0, units});
 }
 
-// A list of the MFT's pieces must not depend on itself. When it would have to be made anew, the
-// pieces are put together instead.
-bool ClusterDemand::MustJoinMft() const {
-  if (ratio_.source == 1) return false;
-  FileRecordBuffer record(volume_);
-  record.Load(system_record::kMft);
-  return FileAttributes(volume_, record).has_list();
-}
-
 void ClusterDemand::TakeUsedClusters(Bitmap used) {
   const auto clusters_of = [&](uint64_t records) {
     return DivideUp(records * volume_.record_sectors(), volume_.cluster_sectors());
@@ -70,10 +61,6 @@ void ClusterDemand::TakeUsedClusters(Bitmap used) {
   std::vector<ntfs::Run> whole = {{0, mft, clusters_of(volume_.leading_records())},
                                   {0, mirror, clusters_of(volume_.mirror_records())}};
   take_group(std::vector<ntfs::Run>{{0, 0, volume_.boot_clusters()}});
-  if (MustJoinMft()) {
-    take_group(volume_.mft_runs().runs());
-    whole.erase(whole.begin());
-  }
   std::ranges::sort(whole, {}, &ntfs::Run::lcn);
 
   uint64_t position = 0;

@@ -48,7 +48,6 @@ class ClusterDemand {
 
  private:
   void TakeUsedClusters(Bitmap used);
-  bool MustJoinMft() const;
   void TakeFiles(const Bitmap& records, const Bitmap* kept_files);
   void TakeAttribute(const ntfs::Attribute& first, const ntfs::RunList& runs);
   void TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length);

@@ -4,8 +4,8 @@
 #include <numeric>
 
 #include "fs_processors/errors.h"
-#include "fs_processors/ntfs/exclusions.h"
 #include "fs_processors/ntfs/resize/whole_attribute.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -30,6 +30,10 @@ AttributeListEntry MakeEntry(const std::vector<uint8_t>& attribute) {
   return {view.type(), view.name(), view.first_vcn(), 0, 0};
 }
 
+bool IsMainData(const std::vector<uint8_t>& attribute) {
+  return View(attribute).type() == AttributeType::kData && View(attribute).unnamed();
+}
+
 // An empty record of the same file.
 ntfs::FileRecord FormatLike(std::span<uint8_t> bytes, uint64_t reference,
                             const ntfs::FileRecord& base) {
@@ -49,7 +53,7 @@ FileLayout::FileLayout(NtfsVolume& source, const ntfs::BootSector& target,
       converter_(converter),
       map_(map),
       placement_(placement),
-      used_records_(used_records),
+      supply_(source, used_records),
       pending_(pending) {}
 
 void FileLayout::LayOut(uint64_t base) {
@@ -87,7 +91,7 @@ std::vector<std::vector<uint8_t>> FileLayout::ConvertAttributes(FileAttributes& 
     }
   }
   for (const Bytes& each : attributes) {
-    if (View(each).type() == AttributeType::kData && View(each).unnamed()) {
+    if (IsMainData(each)) {
       FollowCompression(View(attributes[0]), View(each));  // the first is the information
     }
   }
@@ -155,7 +159,7 @@ std::vector<uint8_t> FileLayout::MakeListAttribute(const Bytes& list, uint32_t r
 
 void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
   const ntfs::FileRecord base = file.base().record();
-  const uint64_t number = file.base().number();
+  const bool is_mft = file.base().number() == system_record::kMft;
   std::vector<uint64_t> references = file.RecordReferences();
   std::vector<Bytes> images(1, Bytes(target_.RecordBytes()));
   std::vector<ntfs::FileRecord> records{FormatLike(images[0], references[0], base)};
@@ -166,23 +170,32 @@ void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
   std::vector<AttributeListEntry> entries;
   const bool needs_list = SizeOf(attributes) > capacity;
   if (needs_list) {
-    if (number == system_record::kMft) throw FullCopyingRequired(Here());
+    if (is_mft) SeparateFirstRecords(attributes);
     Split(attributes, capacity);
+    if (is_mft) TakeMftRecords(attributes, references);
     for (const Bytes& each : attributes) entries.push_back(MakeEntry(each));
-    // The first record must hold the standard information and the list, whose size is known.
+    // What the first record must hold beside the list, whose size is known.
     uint32_t room = capacity;
     for (const Bytes& each : attributes) {
-      if (View(each).type() < AttributeType::kAttributeList) room -= each.size();
+      const bool leads_to_others = is_mft && IsMainData(each) && View(each).first_vcn() == 0;
+      if (View(each).type() < AttributeType::kAttributeList || leads_to_others) room -= each.size();
     }
     if (!records[0].Insert(MakeListAttribute(ntfs::MakeAttributeList(entries), room))) {
       throw FullCopyingRequired(Here());
     }
   }
-  for (size_t i = 0; i < attributes.size(); ++i) {
-    size_t k = 0;
+
+  std::vector<size_t> order(attributes.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  if (is_mft) {
+    std::ranges::stable_partition(order, [&](size_t i) { return IsMainData(attributes[i]); });
+  }
+  for (size_t n = 0; n < order.size(); ++n) {
+    const size_t i = order[n];
+    size_t k = is_mft && IsMainData(attributes[i]) ? n : 0;  // a record for each piece
     while (k < records.size() && attributes[i].size() > records[k].free_bytes()) ++k;
     if (k == records.size()) {
-      if (k == references.size()) TakeRecord(references);
+      if (k == references.size()) references.push_back(supply_.Take());
       images.emplace_back(target_.RecordBytes());
       records.push_back(FormatLike(images[k], references[k], base));
       file_record::kBaseReference.Set(images[k].data(), references[0]);
@@ -209,31 +222,42 @@ void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
   }
 }
 
-void FileLayout::TakeRecord(std::vector<uint64_t>& references) {
-  while (next_free_record_ < used_records_.count() && used_records_.Test(next_free_record_)) {
-    ++next_free_record_;
+// The first piece leads to the system's records, of which one is the MFT's second.
+void FileLayout::SeparateFirstRecords(std::vector<Bytes>& attributes) const {
+  const auto data = std::ranges::find_if(attributes, IsMainData);
+  std::optional<ntfs::RunList> runs;
+  if (data != attributes.end()) runs = View(*data).ReadRuns(target_.ClusterCount());
+  if (!runs) ThrowInternalError(Here(), "Internal error: strange MFT data attribute");
+  const uint64_t end =
+      DivideUp(system_record::kFirstUserFile * target_.record_sectors, target_.cluster_size);
+  if (runs->end_vcn() <= end) return;
+  const ntfs::RunList rest = runs->SplitAt(end);
+  const Bytes whole = std::move(*data);
+  *data = ntfs::MakeNonResidentAttribute(AttributeType::kData, {}, *runs, whole.data());
+  attributes.insert(std::next(data),
+                    ntfs::MakeNonResidentAttribute(AttributeType::kData, {}, rest, whole.data()));
+}
+
+// All anew, since the pieces have other limits now: the lowest free ones are found soonest.
+void FileLayout::TakeMftRecords(const std::vector<Bytes>& attributes,
+                                std::vector<uint64_t>& references) {
+  for (size_t k = 1; k < references.size(); ++k) {
+    if (ntfs::RecordNumber(references[k]) != system_record::kMftExtension) GiveBack(references[k]);
   }
-  const uint64_t number = next_free_record_;
-  if (number >= used_records_.count()) throw FullCopyingRequired(Here());
-  used_records_.Set(number);
-  AlignedBuffer old(source_.record_bytes());
-  source_.ReadRecords(number, 1, old.data());
-  const bool was_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;
-  const uint16_t sequence = was_record ? ntfs::NextSequence(file_record::kSequence.Get(old.data()))
-                                       : std::max<uint16_t>(number, 1);
-  references.push_back(ntfs::MakeReference(number, sequence));
+  references.resize(1);
+  references.push_back(supply_.TakeMftExtension());
+  size_t piece = 0;
+  for (const Bytes& each : attributes) {
+    if (!IsMainData(each) || piece++ < 2) continue;
+    references.push_back(supply_.TakeForMft());
+    const uint64_t records_before =
+        View(each).first_vcn() * target_.cluster_size / target_.record_sectors;
+    if (ntfs::RecordNumber(references.back()) >= records_before) throw FullCopyingRequired(Here());
+  }
 }
 
 void FileLayout::GiveBack(uint64_t reference) {
-  const uint64_t number = ntfs::RecordNumber(reference);
-  Bytes image(target_.RecordBytes());
-  const ntfs::FileRecord record =
-      ntfs::FileRecord::Format(image, number, ntfs::SequenceNumber(reference));
-  if (number >= system_record::kFirstUserFile) {
-    FreeRecord(record);
-    used_records_.Clear(number);
-  }
-  pending_.records[number] = std::move(image);
+  pending_.records[ntfs::RecordNumber(reference)] = supply_.GiveBack(reference);
 }
 
 }  // namespace resizer

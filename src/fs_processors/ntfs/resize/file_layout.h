@@ -11,6 +11,7 @@
 #include "fs_processors/ntfs/file_attributes.h"
 #include "fs_processors/ntfs/resize/attribute_converter.h"
 #include "fs_processors/ntfs/resize/cluster_placement.h"
+#include "fs_processors/ntfs/resize/record_supply.h"
 
 namespace resizer {
 
@@ -32,7 +33,7 @@ class FileLayout {
              ClusterPlacement& placement, Bitmap& used_records, PendingFiles& pending);
 
   // `base` is the number of the file's first record. FullCopyingRequired: there are too few free
-  // records or clusters, or the file is the MFT, whose first record must tell where the others lie.
+  // records or clusters.
   void LayOut(uint64_t base);
 
  private:
@@ -43,17 +44,20 @@ class FileLayout {
   void ReleaseList(FileAttributes& file);
   void Store(FileAttributes& file, std::vector<Bytes> attributes);
   Bytes MakeListAttribute(const Bytes& list, uint32_t room);
-  void TakeRecord(std::vector<uint64_t>& references);
   void GiveBack(uint64_t reference);
+
+  // The MFT tells where file records lie, its own further ones among them: whoever reads it must
+  // find each of them by the pieces of the run list that come before.
+  void SeparateFirstRecords(std::vector<Bytes>& attributes) const;
+  void TakeMftRecords(const std::vector<Bytes>& attributes, std::vector<uint64_t>& references);
 
   NtfsVolume& source_;
   const ntfs::BootSector& target_;
   const AttributeConverter& converter_;
   const ClusterMap& map_;
   ClusterPlacement& placement_;
-  Bitmap& used_records_;
+  RecordSupply supply_;
   PendingFiles& pending_;
-  uint64_t next_free_record_ = 24;  // those before it are the system's
 };
 
 }  // namespace resizer
