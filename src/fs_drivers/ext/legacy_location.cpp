@@ -53,6 +53,18 @@ LegacyLocationProcessor::Path LegacyLocationProcessor::FindPath(uint64_t logical
 }
 
 BlockRun LegacyLocationProcessor::MapBlock(uint64_t logical) {
+  if (logical < last_start_ || logical - last_start_ >= last_run_.count) {
+    last_run_ = FindRun(logical);
+    last_start_ = logical;
+  }
+  BlockRun run = last_run_;
+  const uint64_t skipped = logical - last_start_;
+  run.count -= skipped;
+  if (run.physical != BlockRun::kHole) run.physical += skipped;
+  return run;
+}
+
+BlockRun LegacyLocationProcessor::FindRun(uint64_t logical) const {
   const Path path = FindPath(logical);
   Node node;
   uint32_t index = path.root;
@@ -78,6 +90,7 @@ BlockRun LegacyLocationProcessor::MapBlock(uint64_t logical) {
 
 uint64_t LegacyLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count) {
   if ((physical + count) >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
+  last_run_ = {};
   uint64_t done = 0;
   while (done < count) {
     try {
@@ -124,6 +137,7 @@ uint32_t LegacyLocationProcessor::AddNode(const Node& parent, uint32_t index) {
 }
 
 void LegacyLocationProcessor::FreeFrom(uint64_t first) {
+  last_run_ = {};
   uint64_t start = 0;  // of what an entry maps
   for (uint32_t index = 0; index < kBlockPointers; ++index) {
     const uint32_t levels = index < kDirectBlocks ? 0 : index - kDirectBlocks + 1;

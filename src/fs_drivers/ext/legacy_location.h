@@ -34,6 +34,7 @@ class LegacyLocationProcessor final : public InodeLocationProcessor {
     uint64_t offset = 0;  // of the block, within what the entry maps
   };
 
+  BlockRun FindRun(uint64_t logical) const;
   Path FindPath(uint64_t logical) const;
   uint64_t Span(uint32_t levels) const;  // blocks that an entry maps
   uint64_t MapSome(uint64_t logical, uint64_t physical, uint64_t count);
@@ -44,6 +45,10 @@ class LegacyLocationProcessor final : public InodeLocationProcessor {
 
   ExtfsInode& inode_;
   const uint32_t numbers_;  // in a block
+
+  // What was found last: files are mostly read from one end to the other.
+  BlockRun last_run_;
+  uint64_t last_start_ = 0;
 };
 
 }  // namespace extfs
