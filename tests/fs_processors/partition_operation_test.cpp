@@ -251,9 +251,10 @@ TEST(DetectProcessor, TriesTheOwnKindThenTheOthers) {
 
   std::vector<uint8_t> superblock(512);
   std::memcpy(&superblock[52], "ReIsEr2Fs", 9);
+  superblock[72] = 1;  // a version that nobody knows
   disk.Write(128, superblock);
   info.kind = FileSystemKind::kNone;
-  EXPECT_THROW(DetectProcessor(info), UnsupportedFS);
+  EXPECT_THROW(DetectProcessor(info), ErrorInSuperblock);
 
   info.sector_count = 0;
   EXPECT_THROW(DetectProcessor(info), InvalidPartitionSize);
