@@ -1,9 +1,11 @@
 // Restoring a partition and checking its image, next to plain decompression of the same chunks on
-// one thread. "speedup" is how many times as fast the library is.
+// one thread. "speedup" is how many times as fast the library is; "work" the processor time that all
+// its threads take together, as a multiple of the plain one's, which other programs disturb less.
 #include <benchmark/benchmark.h>
 #include <libdeflate.h>
 
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 
@@ -92,16 +94,22 @@ template <typename Work>
 void Compare(benchmark::State& state, Work work) {
   static const Image image;
   double ours = 0, plain = 0;
+  std::clock_t our_work = 0, plain_work = 0;
   for (auto _ : state) {
     const auto start = Clock::now();
+    std::clock_t before = std::clock();
     if (work(*image.reader)) state.SkipWithError("failed");
+    our_work += std::clock() - before;
     ours += Seconds(start);
     state.PauseTiming();
+    before = std::clock();
     plain += image.DecompressOnOneThread();
+    plain_work += std::clock() - before;
     state.ResumeTiming();
   }
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * kSize));
   state.counters["speedup"] = plain / ours;
+  state.counters["work"] = static_cast<double>(our_work) / static_cast<double>(plain_work);
 }
 
 void Restore(benchmark::State& state) {

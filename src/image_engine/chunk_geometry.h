@@ -17,8 +17,6 @@ class ChunkGeometry {
   ChunkGeometry(uint32_t sector_size, uint32_t sectors_per_block, uint32_t blocks_per_chunk,
                 uint32_t sector_offset);
 
-  bool operator==(const ChunkGeometry&) const = default;
-
   uint32_t sector_size() const { return sector_size_; }
   uint32_t sectors_per_block() const { return sectors_per_block_; }
   uint32_t blocks_per_chunk() const { return blocks_per_chunk_; }

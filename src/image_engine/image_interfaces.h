@@ -85,6 +85,10 @@ struct CloneTarget {
   raccess_file& output;
   resizer::ImageStreamInfo& info;  // what the image says so far; new when everything is written
 
+  // The same image in the clear, when it holds points in time already: chunks that it has are not
+  // written again.
+  ri_file* stored = nullptr;
+
   uint32_t compression = resizer::compression::kFast;  // of chunks that are compressed anew
   uint32_t first_type = resizer::PointInTime::kLater;  // when there are points in time already
   uint64_t size_quota = INT64_MAX;                     // bytes of the whole image

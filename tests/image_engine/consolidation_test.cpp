@@ -130,6 +130,31 @@ TEST(Consolidation, WritesIntoProtectedImagesAndFromThem) {
   EXPECT_FALSE(copy->CheckArchive({}));
 }
 
+TEST(Consolidation, WritesNothingThatTheImageHasAlready) {
+  const ChunkGeometry geometry(kSector, 2, 8, 0);
+  Bytes sectors = MakeSectors(kSector * 16 * 20, 11);
+  ImageMaker maker;
+  AddDigests(maker, maker.AddSequential(geometry, sectors), geometry, sectors);
+  const auto first = OpenImage(maker.Finish());
+  sectors[5000] ^= 1;
+  ImageMaker other;
+  AddDigests(other, other.AddSequential(geometry, sectors), geometry, sectors);
+  const auto second = OpenImage(other.Finish());
+
+  Target target;
+  ASSERT_FALSE(target.Clone(*first, {0}));
+  const uint64_t size = target.file.bytes().size();
+  ASSERT_FALSE(second->ClonePits(
+      {.writer = target.writer, .output = target.file, .info = target.info, .stored = &target.file},
+      std::array{0u}, {}));
+  EXPECT_LT(target.file.bytes().size(), size + size / 8);
+  const auto copy = OpenImage(target.file.bytes());
+  EXPECT_TRUE(ReadPartition(*copy, 3) == sectors);
+  sectors[5000] ^= 1;
+  EXPECT_TRUE(ReadPartition(*copy, 1) == sectors);
+  EXPECT_FALSE(copy->CheckArchive({}));
+}
+
 struct Inverter : ChunkTransformer {
   bool Begin(uint32_t block_size, bool) override { return block_size == 2 * kSector; }
   bool TransformChunk(std::vector<uint8_t>& data, uint64_t, bool) override {

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "archive_media/archive_requests.h"
+#include "encryption/md5.h"
 #include "image_engine/image_interfaces.h"
 #include "image_engine/list/image_list_writer.h"
 #include "image_engine/random_access/random_access_stream.h"
@@ -150,6 +151,37 @@ inline ImageRange StoreChunks(ImageFileWriter& writer, StoreWriter header,
   writer.Write(index, DataClass::kMetadata);
   writer.CloseSegment();
   return range;
+}
+
+// The digests of the chunks and which of their blocks are present, as a backup stores both.
+inline void AddDigests(ImageMaker& maker, PartitionItem& item, const ChunkGeometry& geometry,
+                       const Bytes& sectors) {
+  Bytes digests, present;
+  for (size_t at = 0; at < sectors.size(); at += geometry.chunk_bytes()) {
+    Bytes bitmap(geometry.bitmap_bytes()), data;
+    for (uint32_t i = 0; i < geometry.blocks_per_chunk(); ++i) {
+      const auto block =
+          std::span(sectors).subspan(at + i * geometry.block_bytes(), geometry.block_bytes());
+      if (std::ranges::all_of(block, [](uint8_t byte) { return byte == 0; })) continue;
+      bitmap[i / 8] |= 1 << i % 8;
+      data.insert(data.end(), block.begin(), block.end());
+    }
+    if (data.empty()) continue;
+    const Md5::Digest digest = Md5().Update(bitmap).Update(data).Finish();
+    digests.insert(digests.end(), digest.begin(), digest.end());
+    present.insert(present.end(), bitmap.begin(), bitmap.end());
+  }
+  const auto add = [&](PartitionItem::Range range, const Bytes& bytes) {
+    item.ranges[range] = {maker.writer.position(), bytes.size()};
+    maker.writer.Write(bytes, DataClass::kMetadata);
+  };
+  maker.writer.OpenSegment();
+  add(PartitionItem::kChunkDigests, digests);
+  add(PartitionItem::kPresentBlocks, fixtures::Compress(compression::kZlib, present));
+  StoreWriter properties;
+  properties.Add(0x8013, Bytes{'i', 'd'});
+  add(PartitionItem::kProperties, properties.Sort());
+  maker.writer.CloseSegment();
 }
 
 inline std::unique_ptr<BackupImageReader> OpenImage(Bytes image) {

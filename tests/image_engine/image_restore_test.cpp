@@ -6,7 +6,6 @@
 #include <map>
 
 #include "encryption/create_protection.h"
-#include "encryption/md5.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/progress.h"
 #include "image_engine/check/chunk_checker.h"
@@ -112,37 +111,6 @@ TEST(ImageRestore, ReportsAndStops) {
   EXPECT_EQ(image->RestorePartitionSectors(1, place, {}).Code(), resizer_errors::kCanceled.code);
   EXPECT_LE(disk.writes().size(), 1u);
   EXPECT_EQ(image->CheckArchive({.cancel = &cancel}).Code(), resizer_errors::kCanceled.code);
-}
-
-// The digests of the chunks and which of their blocks are present, as a backup stores both.
-void AddDigests(ImageMaker& maker, PartitionItem& item, const ChunkGeometry& geometry,
-                const Bytes& sectors) {
-  Bytes digests, present;
-  for (size_t at = 0; at < sectors.size(); at += geometry.chunk_bytes()) {
-    Bytes bitmap(geometry.bitmap_bytes()), data;
-    for (uint32_t i = 0; i < geometry.blocks_per_chunk(); ++i) {
-      const auto block =
-          std::span(sectors).subspan(at + i * geometry.block_bytes(), geometry.block_bytes());
-      if (std::ranges::all_of(block, [](uint8_t byte) { return byte == 0; })) continue;
-      bitmap[i / 8] |= 1 << i % 8;
-      data.insert(data.end(), block.begin(), block.end());
-    }
-    if (data.empty()) continue;
-    const Md5::Digest digest = Md5().Update(bitmap).Update(data).Finish();
-    digests.insert(digests.end(), digest.begin(), digest.end());
-    present.insert(present.end(), bitmap.begin(), bitmap.end());
-  }
-  const auto add = [&](PartitionItem::Range range, const Bytes& bytes) {
-    item.ranges[range] = {maker.writer.position(), bytes.size()};
-    maker.writer.Write(bytes, DataClass::kMetadata);
-  };
-  maker.writer.OpenSegment();
-  add(PartitionItem::kChunkDigests, digests);
-  add(PartitionItem::kPresentBlocks, fixtures::Compress(compression::kZlib, present));
-  StoreWriter properties;
-  properties.Add(0x8013, Bytes{'i', 'd'});
-  add(PartitionItem::kProperties, properties.Sort());
-  maker.writer.CloseSegment();
 }
 
 struct Tracker : Fdisk::ChangeBlockTracker {
@@ -383,6 +351,75 @@ TEST(ImageCheck, ReadsEveryItemThatIsAskedFor) {
           << asked;
     }
   }
+}
+
+// --- Damage --------------------------------------------------------------------------------------
+
+// Uses whatever there is, and answers whether the check found nothing.
+bool UseEverything(Bytes bytes) {
+  std::unique_ptr<BackupImageReader> image;
+  if (CreateBackupImageReader(std::make_unique<Archive>(std::move(bytes)), image)) return false;
+  RecordingDisk disk(100);
+  for (uint32_t item = 0; item < image->GetItemCount(); ++item) {
+    PartitionInfo target;
+    static_cast<PartitionPlace&>(target) = PlaceAt(disk, 0, 100);
+    ResizeParameters parameters;
+    parameters.incremental_restore = true;
+    image->RestorePartitionTo(item, target, parameters, nullptr);
+    image->RestorePartitionChanges(item + 1, item, PlaceAt(disk, 0, 100), {});
+    image->CopyDisk(item, disk, {});
+    std::vector<StoredFileNote> notes;
+    std::string text;
+    image->ReadPartitionFileList(item, notes);
+    image->ReadPitMetadata(item, text);
+    image->PrefetchPartitionMetadata(std::array{item});
+    if (const auto file = image->OpenExtraFile(item)) {
+      uint64_t done;
+      Bytes read(3000);
+      file->read(read.data(), read.size(), done);
+    }
+  }
+  Archive output;
+  ImageFileWriter writer(output);
+  ImageStreamInfo info;
+  image->ClonePits({.writer = writer, .output = output, .info = info}, std::array{0u}, {});
+  return !image->CheckArchive({});
+}
+
+TEST(ImageDamage, EndsInAnError) {
+  const ChunkGeometry geometry(kSector, 2, 4, 0);
+  const Bytes sectors = MakeSectors(kSector * 40, 5);
+  ImageMaker maker;
+  AddDigests(maker, maker.AddSequential(geometry, sectors), geometry, sectors);
+  maker.AddRandomAccess(geometry, sectors);
+  StoreWriter header;
+  header.AddNumber(2, kSector);
+  header.AddNumber(4, uint32_t{8});
+  maker.writer.BeginAppend(maker.file);
+  DiskItem disk;
+  disk.chunk_index =
+      StoreChunks(maker.writer, header, {DiskChunk(3, 8), DiskChunk(11, 2)}, {3, 11});
+  disk.descriptor.sector_size = kSector;
+  disk.descriptor.last_sector = 99;
+  disk.descriptor.sectors_per_track = 63;
+  disk.descriptor.highest_head = 254;
+  maker.info.items.AppendItem(ImageItem(disk));
+  const uint64_t list = maker.file.bytes().size();
+  const Bytes sound = maker.Finish();
+  ASSERT_TRUE(UseEverything(sound));
+
+  std::mt19937 random(1);
+  int found = 0;
+  constexpr int kRounds = 60;
+  for (int round = 0; round < kRounds; ++round) {
+    Bytes bytes = sound;
+    const uint64_t from = round % 2 == 0 ? 0 : list;
+    for (int i = 0; i < 1 + round % 4; ++i) {
+      bytes[from + random() % (bytes.size() - from)] ^= 1 << random() % 8;
+    }
+    found += !UseEverything(std::move(bytes));
+  }
+  EXPECT_GT(found, kRounds / 4);
 }
 
 }  // namespace

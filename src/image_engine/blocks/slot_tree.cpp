@@ -89,6 +89,18 @@ uint32_t SlotTree::Get(uint64_t slot) {
   return leaf ? leaf->Get(slot % fanout_) : kNoBlock;
 }
 
+uint64_t SlotTree::SkipAbsent(uint64_t slot) {
+  const ChecksummedBlock* block = &root_;
+  uint64_t rest = slot;
+  for (uint64_t span = root_span_; span > 1; span /= fanout_) {
+    const uint32_t child = block->Get(static_cast<uint32_t>(rest / span)) & ~kSharedBlock;
+    rest %= span;
+    if (child == kNoBlock) return slot - rest + span;
+    block = &cache_.Get(child);
+  }
+  return slot;
+}
+
 void SlotTree::Claim(uint64_t first, uint64_t count) {
   for (uint64_t slot = first; slot < first + count; slot += fanout_ - slot % fanout_) {
     FindLeaf(slot, true);

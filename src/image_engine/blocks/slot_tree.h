@@ -40,6 +40,9 @@ class SlotTree {
   uint32_t root_copy() const { return root_places_[1]; }
 
   uint32_t Get(uint64_t slot);
+  // The first slot from there on that the tree has a place for; it may be kNoBlock, too. All slots
+  // between are.
+  uint64_t SkipAbsent(uint64_t slot);
 
   // Both are for slots of one chunk. After Claim, kSharedBlock tells of each of them whether it is
   // shared; before, a branch above may say it for all.

@@ -15,7 +15,7 @@ namespace resizer {
 
 namespace {
 
-constexpr uint32_t kChunksInFlight = 8;
+constexpr uint32_t kChunksInFlight = 64;
 
 struct Item {
   ImageRange index;
@@ -134,7 +134,7 @@ class ImageCheck {
       }
       const Chunk& same = merged.back();
       if (chunk.position != same.position || chunk.size != same.size ||
-          formats_[chunk.format] != formats_[same.format]) {
+          !formats_[chunk.format].Shares(formats_[same.format])) {
         throw CorruptImage(Here());
       }
     }
@@ -198,9 +198,8 @@ class ImageCheck {
          .largest_data = stream->chunk_geometry().chunk_bytes(),
          .compression = stream->GetCompressionId() == compression::kStored ? compression::kStored
                                                                            : compression::kZlib});
-    for (uint64_t chunk = 0; chunk < stream->GetChunkCount(); ++chunk) {
+    stream->ForEachStoredChunk([&](uint64_t chunk) {
       ThrowIfCanceled();
-      if (!stream->IsChunkStored(chunk)) continue;
       if (const ImageRange range = stream->GetSequentialRange(chunk); range.length != 0) {
         AddChunk(range, format);
       } else if (IsNewBlock(stream->GetChunkPosition(chunk))) {
@@ -209,7 +208,7 @@ class ImageCheck {
         Advance(done_ + record.size());
         Push(format, std::move(record));
       }
-    }
+    });
     position_ = kUnknown;
   }
 

@@ -23,7 +23,13 @@ struct ChunkFormat {
   uint32_t compression;
   bool deduplicated = false;
 
-  bool operator==(const ChunkFormat&) const = default;
+  // Whether a chunk can belong to items of both formats.
+  bool Shares(const ChunkFormat& other) const {
+    return kind == other.kind && unit_size == other.unit_size &&
+           geometry.block_bytes() == other.geometry.block_bytes() &&
+           largest_data == other.largest_data && compression == other.compression &&
+           deduplicated == other.deduplicated;
+  }
 };
 
 ChunkFormat FormatOf(const SequentialChunkMap& map);

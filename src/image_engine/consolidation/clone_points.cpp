@@ -10,6 +10,7 @@
 #include "fs_processors/progress.h"
 #include "image_engine/consolidation/chunk_moves.h"
 #include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/consolidation/known_chunks.h"
 #include "image_engine/list/image_list_writer.h"
 #include "image_engine/reader/partition_data.h"
 #include "image_engine/streams/chunk_maps.h"
@@ -67,6 +68,7 @@ class PointCloner {
       ForEachItem(point, [&](uint32_t item) { PlanItem(item); });
     }
     moves_.Sort();
+    if (target_.stored) known_chunks_.AddPartitions(*target_.stored, next_.items);
     remaining_ = moves_.TotalSize();
     progress_.SetReceiver(options_.control.progress, options_.control.progress_counter);
     progress_.Start(remaining_, 1);
@@ -109,10 +111,9 @@ class PointCloner {
   void PlanItem(uint32_t item) {
     if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
       const auto stream = OpenPartition(*partition);
-      for (uint64_t chunk = 0; chunk < stream->GetChunkCount(); ++chunk) {
-        if (!stream->IsChunkStored(chunk)) continue;
+      stream->ForEachStoredChunk([&](uint64_t chunk) {
         moves_.Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
-      }
+      });
     } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
       PlanChunks(LoadMap(*disk));
     } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
@@ -192,28 +193,52 @@ class PointCloner {
     partition.descriptor.source_item = FindNewPlace(original.descriptor.source_item);
     partition.ranges[PartitionItem::kChunkIndex] =
         WriteMetadata(StoreChunkMap(MakeMap(*stream, transforms)));
+    const bool keeps_data = !transforms || !options_.transformer;
     for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
-      partition.ranges[i] = CopyRange(original.ranges[i]);
+      const bool still_true = i != PartitionItem::kChunkDigests || keeps_data;
+      partition.ranges[i] = still_true ? CopyRange(original.ranges[i]) : ImageRange{};
     }
     return partition;
   }
 
   void CopyChunks(const PartitionItem& partition, ImageStream& stream, bool transforms) {
-    std::vector<std::pair<uint64_t, uint64_t>> chunks;  // position, number
-    for (uint64_t chunk = 0; chunk < stream.GetChunkCount(); ++chunk) {
-      if (!stream.IsChunkStored(chunk)) continue;
+    struct StoredChunk {
+      uint64_t position;
+      uint64_t number;
+      uint64_t n;  // among those that are stored
+    };
+    std::vector<StoredChunk> chunks;
+    uint64_t stored = 0;
+    stream.ForEachStoredChunk([&](uint64_t chunk) {
       const uint64_t position = stream.GetChunkPosition(chunk);
-      if (moves_.Find(position).to == ChunkMove::kNotYet) chunks.emplace_back(position, chunk);
+      if (moves_.Find(position).to == ChunkMove::kNotYet) {
+        chunks.push_back({position, chunk, stored});
+      }
+      ++stored;
+    });
+    std::ranges::sort(chunks, {}, &StoredChunk::position);
+
+    // Only chunks that are copied as they are can be the same as others.
+    std::vector<Md5::Digest> digests;
+    if (!transforms && !stream.IsDeduplicated()) {
+      digests = ReadChunkDigests(source_.stream, partition, stored);
     }
-    std::ranges::sort(chunks);
+    ChunkHashTable& known =
+        known_chunks_.GetTable(stream.chunk_geometry(), stream.GetCompressionId());
 
     const Bitmap metadata =
         ReadItemBitmap(source_.stream, partition.ranges[PartitionItem::kMetadataChunks]);
     std::optional<ChunkRecompressor> recompressor;
     if (transforms) recompressor.emplace(stream, target_.compression, *transformer_);
     std::vector<uint8_t> record;
-    for (const auto& [position, chunk] : chunks) {
+    for (const auto& [position, chunk, n] : chunks) {
       ChunkMove& move = moves_.Find(position);
+      if (!digests.empty()) {
+        if (const auto same = known.Lookup(digests[n])) {
+          Settle(move, *same);
+          continue;
+        }
+      }
       record.resize(move.size);
       stream.ReadStoredChunk(chunk, record);
       if (record.size() < stream.chunk_geometry().bitmap_bytes()) throw CorruptImage(Here());
@@ -222,6 +247,7 @@ class PointCloner {
         recompressor->Process(record, chunk < metadata.count() && metadata.Test(chunk));
       }
       WriteChunk(move, record);
+      if (!digests.empty()) known.InsertOrUpdate(digests[n], {move.to, move.new_size});
     }
   }
 
@@ -230,12 +256,11 @@ class PointCloner {
                            stream.GetCompressionId(),
                            stream.IsDeduplicated() && !transforms,
                            {}};
-    map.chunks.resize(stream.GetChunkCount());
-    for (uint64_t chunk = 0; chunk < map.chunks.size(); ++chunk) {
-      if (!stream.IsChunkStored(chunk)) continue;
+    stream.ForEachStoredChunk([&](uint64_t chunk) {
       const ChunkMove& move = moves_.Find(stream.GetChunkPosition(chunk));
+      map.chunks.resize(chunk + 1);
       map.chunks[chunk] = {move.to, move.new_size};
-    }
+    });
     return map;
   }
 
@@ -274,8 +299,12 @@ class PointCloner {
     target_.writer.OpenSegment();
     const uint64_t position = target_.writer.position();
     target_.writer.Write(record, DataClass::kChunks);
-    move.to = position;
-    move.new_size = static_cast<uint32_t>(record.size());
+    Settle(move, {position, static_cast<uint32_t>(record.size())});
+  }
+
+  void Settle(ChunkMove& move, const ChunkEntry& place) {
+    move.to = place.position;
+    move.new_size = place.size;
     remaining_ -= move.size;
     progress_.Update(done_ += move.size);
     if (options_.control.cancel && *options_.control.cancel) throw Canceled(Here());
@@ -300,7 +329,8 @@ class PointCloner {
   ImageStreamInfo next_;                     // what the target says in the end
   std::map<uint32_t, uint32_t> new_places_;  // of the source's items
   ChunkMoves moves_;
-  uint64_t remaining_ = 0;  // bytes of chunks
+  KnownChunks known_chunks_;  // of the target
+  uint64_t remaining_ = 0;    // bytes of chunks
   uint64_t done_ = 0;
   uint64_t data_size_ = 0;  // of the point in time at hand
   StreamProgress progress_;

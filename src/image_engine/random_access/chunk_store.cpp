@@ -98,6 +98,16 @@ std::span<const uint8_t> ChunkStore::ReadStart(uint64_t chunk, uint32_t size) {
   return {buffer_.data() + kPrefixSize, size};
 }
 
+uint64_t ChunkStore::FindStored(uint64_t chunk) {
+  while (chunk < chunk_count_) {
+    const uint64_t slot = chunk * slots_per_chunk_;
+    const uint64_t next = tree_.SkipAbsent(slot);
+    if (next == slot && IsStored(chunk)) return chunk;
+    chunk = next == slot ? chunk + 1 : (next + slots_per_chunk_ - 1) / slots_per_chunk_;
+  }
+  return chunk_count_;
+}
+
 uint32_t ChunkStore::GetSize(uint64_t chunk) {
   const Slots slots = ReadSlots(chunk);
   if (slots.empty()) return 0;

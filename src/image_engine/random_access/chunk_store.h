@@ -27,6 +27,7 @@ class ChunkStore {
   // Its first `size` bytes, or none when it is not stored; for less than all of it.
   std::span<const uint8_t> ReadStart(uint64_t chunk, uint32_t size);
   bool IsStored(uint64_t chunk) { return !ReadSlots(chunk).empty(); }
+  uint64_t FindStored(uint64_t chunk);  // from there on; the count of chunks when there is none
   uint32_t GetSize(uint64_t chunk);
   uint64_t GetPosition(uint64_t chunk);  // 0 when it is not stored
   // Where a sequential image wrote it; without length for every other chunk.

@@ -80,6 +80,7 @@ class RandomAccessStream final : public ImageStream {
   uint64_t GetChunkCount() const override { return header_.chunk_count; }
   uint32_t GetCompressionId() const override { return header_.compression; }
   bool IsChunkStored(uint64_t chunk) override { return chunks_.IsStored(chunk); }
+  uint64_t FindStoredChunk(uint64_t chunk) override { return chunks_.FindStored(chunk); }
   uint32_t GetChunkStoredSize(uint64_t chunk) override;
   uint64_t GetChunkPosition(uint64_t chunk) override;
   // Of a chunk that lies whole in the image's stream, not in blocks; else without length.

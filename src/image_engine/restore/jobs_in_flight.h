@@ -9,7 +9,7 @@
 namespace resizer {
 
 inline uint32_t JobsInFlight(const ChunkGeometry& geometry) {
-  constexpr uint32_t kBytesInFlight = 4 << 20;
+  constexpr uint32_t kBytesInFlight = 16 << 20;
   return std::max(kBytesInFlight / geometry.chunk_bytes(), 1u);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -41,6 +42,34 @@ TargetGrid FitToPlace(const ImageStream& stream, const PartitionPlace& place) {
           first + count};
 }
 
+// Memory for unpacked chunks, used again and again: threads that ask the system for it wait for
+// each other.
+class ChunkBuffers {
+ public:
+  explicit ChunkBuffers(size_t size) : size_(size) {}
+
+  AlignedBuffer Take() {
+    {
+      const std::lock_guard lock(mutex_);
+      if (!free_.empty()) {
+        AlignedBuffer buffer = std::move(free_.back());
+        free_.pop_back();
+        return buffer;
+      }
+    }
+    return AlignedBuffer(size_);
+  }
+  void Return(AlignedBuffer buffer) {
+    const std::lock_guard lock(mutex_);
+    free_.push_back(std::move(buffer));
+  }
+
+ private:
+  const size_t size_;
+  std::mutex mutex_;
+  std::vector<AlignedBuffer> free_;
+};
+
 struct StoredChunk : JobQueue::Job {
   uint64_t number;
   std::vector<uint8_t> record;
@@ -54,8 +83,9 @@ struct UnpackedChunk : JobQueue::Job {
 
 class WriteWorker : public JobQueue::Thread {
  public:
-  WriteWorker(const TargetGrid& grid, const PartitionPlace& place, Progress& progress)
-      : grid_(grid), place_(place), progress_(progress) {}
+  WriteWorker(const TargetGrid& grid, const PartitionPlace& place, ChunkBuffers& buffers,
+              Progress& progress)
+      : grid_(grid), place_(place), buffers_(buffers), progress_(progress) {}
 
   void Process(JobQueue::Job& job) override {
     auto& chunk = static_cast<UnpackedChunk&>(job);
@@ -68,6 +98,7 @@ class WriteWorker : public JobQueue::Thread {
       WriteBlocks(chunk.number * grid_.blocks_per_chunk + run, block - run, data);
       data += uint64_t{block - run} * grid_.sectors_per_block * sector_size();
     }
+    buffers_.Return(std::move(chunk.data));
     done_ += uint64_t{grid_.blocks_per_chunk} * grid_.sectors_per_block;
     progress_.Update(done_);
   }
@@ -90,6 +121,7 @@ class WriteWorker : public JobQueue::Thread {
 
   const TargetGrid grid_;
   const PartitionPlace& place_;
+  ChunkBuffers& buffers_;
   Progress& progress_;
   uint64_t done_ = 0;  // sectors of the grid
 };
@@ -97,10 +129,11 @@ class WriteWorker : public JobQueue::Thread {
 class DecompressWorker : public JobQueue::Thread {
  public:
   DecompressWorker(const ChunkGeometry& geometry, uint32_t compression,
-                   DeduplicationResolver* resolver, JobQueue& writer)
+                   DeduplicationResolver* resolver, ChunkBuffers& buffers, JobQueue& writer)
       : geometry_(geometry),
         compression_(compression),
         resolver_(resolver),
+        buffers_(buffers),
         writer_(writer),
         decompressor_(CreateDecompressor(compression)) {}
 
@@ -114,19 +147,23 @@ class DecompressWorker : public JobQueue::Thread {
     auto chunk = std::make_unique<UnpackedChunk>();
     chunk->number = stored.number;
     chunk->bitmap.assign(bitmap.begin(), bitmap.end());
-    chunk->data = AlignedBuffer(size + (resolver_ ? ReferenceBytes(geometry_) : 0));
-    UnpackBlocks(*decompressor_, record.subspan(bitmap.size()), size, chunk->data, resolver_);
+    chunk->data = buffers_.Take();
+    const size_t room = size + (resolver_ ? ReferenceBytes(geometry_) : 0);
+    UnpackBlocks(*decompressor_, record.subspan(bitmap.size()), size,
+                 std::span<uint8_t>(chunk->data).first(room), resolver_);
     writer_.Push(std::move(chunk));
   }
 
   std::unique_ptr<Thread> Clone() override {
-    return std::make_unique<DecompressWorker>(geometry_, compression_, resolver_, writer_);
+    return std::make_unique<DecompressWorker>(geometry_, compression_, resolver_, buffers_,
+                                              writer_);
   }
 
  private:
   const ChunkGeometry geometry_;
   const uint32_t compression_;
   DeduplicationResolver* const resolver_;
+  ChunkBuffers& buffers_;
   JobQueue& writer_;
   const std::unique_ptr<Compressor> decompressor_;
 };
@@ -134,10 +171,10 @@ class DecompressWorker : public JobQueue::Thread {
 // In the order in which the archive is read from front to back.
 std::vector<uint64_t> ChooseChunks(ImageStream& stream, const Bitmap& skipped) {
   std::vector<std::pair<uint64_t, uint64_t>> places;  // position, chunk
-  for (uint64_t chunk = 0; chunk < stream.GetChunkCount(); ++chunk) {
-    if (chunk < skipped.count() && skipped.Test(chunk)) continue;
-    if (stream.IsChunkStored(chunk)) places.emplace_back(stream.GetChunkPosition(chunk), chunk);
-  }
+  stream.ForEachStoredChunk([&](uint64_t chunk) {
+    if (chunk < skipped.count() && skipped.Test(chunk)) return;
+    places.emplace_back(stream.GetChunkPosition(chunk), chunk);
+  });
   std::ranges::sort(places);
   std::vector<uint64_t> chunks;
   chunks.reserve(places.size());
@@ -164,11 +201,12 @@ void RestoreStreamToDisk(ImageStream& stream, const PartitionPlace& place, const
   const ChunkGeometry& geometry = stream.chunk_geometry();
   progress.Start(chunks.size() * grid.blocks_per_chunk * grid.sectors_per_block,
                  place.drive->GetSectorSize());
+  ChunkBuffers buffers(geometry.chunk_bytes() + ReferenceBytes(geometry));
   JobQueue::Controller controller(JobsInFlight(geometry));
-  JobQueue writer(std::make_unique<WriteWorker>(grid, place, progress), controller);
+  JobQueue writer(std::make_unique<WriteWorker>(grid, place, buffers, progress), controller);
   JobQueue decompressors(
       std::make_unique<DecompressWorker>(geometry, stream.GetCompressionId(),
-                                         stream.GetDeduplicationResolver(), writer),
+                                         stream.GetDeduplicationResolver(), buffers, writer),
       controller);
   for (const uint64_t chunk : chunks) {
     controller.Wait(1);

@@ -1,7 +1,7 @@
 // Puts what an image holds of a partition onto a disk.
 //
 // The caller's thread reads the chunks in the order in which they lie in the archive, others
-// decompress them, and one writes. About 4 MiB of blocks are in flight, whatever the partition's
+// decompress them, and one writes. About 16 MiB of blocks are in flight, whatever the partition's
 // size.
 #pragma once
 

@@ -136,9 +136,8 @@ std::unique_ptr<TargetChunk> ReadTarget(const PartitionPlace& place, const Chunk
 
 Bitmap MarkAbsentChunks(ImageStream& stream) {
   Bitmap absent(stream.GetChunkCount());
-  for (uint64_t chunk = 0; chunk < absent.count(); ++chunk) {
-    if (!stream.IsChunkStored(chunk)) absent.Set(chunk);
-  }
+  absent.SetRange(0, absent.count(), true);
+  stream.ForEachStoredChunk([&](uint64_t chunk) { absent.Clear(chunk); });
   return absent;
 }
 

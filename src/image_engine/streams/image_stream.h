@@ -32,6 +32,18 @@ class ImageStream : public Fdisk::SimpleDisk {
   virtual uint32_t GetCompressionId() const = 0;
 
   virtual bool IsChunkStored(uint64_t chunk) { return GetChunkStoredSize(chunk) != 0; }
+  // The first one that is stored, from `chunk` on; GetChunkCount when there is none.
+  virtual uint64_t FindStoredChunk(uint64_t chunk) {
+    while (chunk < GetChunkCount() && !IsChunkStored(chunk)) ++chunk;
+    return chunk;
+  }
+  template <typename Visit>
+  void ForEachStoredChunk(Visit&& visit) {
+    const uint64_t count = GetChunkCount();
+    for (uint64_t chunk = FindStoredChunk(0); chunk < count; chunk = FindStoredChunk(chunk + 1)) {
+      visit(chunk);
+    }
+  }
   // Bytes of a stored chunk; 0 when it is not stored.
   virtual uint32_t GetChunkStoredSize(uint64_t chunk) = 0;
   // Where it lies in the image, as a byte; for chunks that are stored.
