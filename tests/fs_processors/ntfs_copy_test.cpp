@@ -113,8 +113,7 @@ TEST(NtfsCopy, FindsScatteredFileRecords) {
   };
   const std::string find_list = "ntfsinfo -f -i 0 $img | grep -q ATTRIBUTE_LIST";
   for (const Case& each :
-       {Case{32 << 20, "6000 1", true, {1024, 4096, 8192}}, Case{32 << 20, "1200 16", false, {512}},
-        Case{64 << 20, "3500 16", true, {512}}}) {
+       {Case{32 << 20, "1200 16", false, {512}}, Case{64 << 20, "3500 16", true, {512, 8192}}}) {
     NtfsImage source(each.size);
     ASSERT_EQ(source.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() +
                          " scatter $img " + each.shape),

@@ -151,6 +151,16 @@ void AddSecurityDescriptor(const ntfs::FileRecord& record, uint64_t number) {
                                              MakeSecurityDescriptor(number)));
 }
 
+void AddUnnamed(const ntfs::FileRecord& record, uint64_t number, uint64_t time) {
+  AddInformation(record, 0, time);
+  if (number >= system_record::kFirstUserFile) {
+    file_record::kFlags.Set(record.bytes().data(), 0);  // free
+    return;
+  }
+  AddSecurityDescriptor(record, number);
+  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kData, {}, {}));
+}
+
 void VolumeWriter::AddData(const ntfs::FileRecord& record, AttributeType type,
                            std::u16string_view name, const Data& data) const {
   ntfs::RunList runs;
@@ -199,7 +209,7 @@ void VolumeWriter::AddRootIndex(const ntfs::FileRecord& record) const {
 
 void VolumeWriter::FillRecord(const ntfs::FileRecord& record, uint64_t number) const {
   if (number >= kNamedRecords) {
-    FillUnnamedRecord(record, number);
+    AddUnnamed(record, number, now_);
     return;
   }
   const bool is_root = number == system_record::kRoot;
@@ -332,13 +342,7 @@ void WriteNewVolume(FSProcessor& partition, const NewVolumeShape& shape,
 }
 
 void FillUnnamedRecord(const ntfs::FileRecord& record, uint64_t number) {
-  AddInformation(record, 0, Now());
-  if (number >= system_record::kFirstUserFile) {
-    file_record::kFlags.Set(record.bytes().data(), 0);  // free
-    return;
-  }
-  AddSecurityDescriptor(record, number);
-  Insert(record, ntfs::MakeResidentAttribute(AttributeType::kData, {}, {}));
+  AddUnnamed(record, number, Now());
 }
 
 }  // namespace resizer
