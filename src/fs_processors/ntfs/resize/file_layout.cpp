@@ -34,6 +34,32 @@ bool IsMainData(const std::vector<uint8_t>& attribute) {
   return View(attribute).type() == AttributeType::kData && View(attribute).unnamed();
 }
 
+// Of the MFT's data: the piece that leads to the records of the others.
+bool IsFirstPiece(const std::vector<uint8_t>& attribute) {
+  return IsMainData(attribute) && View(attribute).first_vcn() == 0;
+}
+
+// What the first record has left for a list, beside the attributes that only it can hold.
+uint32_t RoomForList(const std::vector<std::vector<uint8_t>>& attributes, uint32_t capacity,
+                     bool is_mft) {
+  uint32_t room = capacity;
+  for (const auto& each : attributes) {
+    const bool is_fixed = View(each).type() < AttributeType::kAttributeList;
+    if (is_fixed || (is_mft && IsFirstPiece(each))) room -= std::min<uint32_t>(room, each.size());
+  }
+  return room;
+}
+
+// In which order attributes choose their records. The MFT's data comes first.
+std::vector<size_t> PlacingOrder(const std::vector<std::vector<uint8_t>>& attributes, bool is_mft) {
+  std::vector<size_t> order(attributes.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  if (is_mft) {
+    std::ranges::stable_partition(order, [&](size_t i) { return IsMainData(attributes[i]); });
+  }
+  return order;
+}
+
 // An empty record of the same file.
 ntfs::FileRecord FormatLike(std::span<uint8_t> bytes, uint64_t reference,
                             const ntfs::FileRecord& base) {
@@ -174,22 +200,13 @@ void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
     Split(attributes, capacity);
     if (is_mft) TakeMftRecords(attributes, references);
     for (const Bytes& each : attributes) entries.push_back(MakeEntry(each));
-    // What the first record must hold beside the list, whose size is known.
-    uint32_t room = capacity;
-    for (const Bytes& each : attributes) {
-      const bool leads_to_others = is_mft && IsMainData(each) && View(each).first_vcn() == 0;
-      if (View(each).type() < AttributeType::kAttributeList || leads_to_others) room -= each.size();
-    }
+    const uint32_t room = RoomForList(attributes, capacity, is_mft);
     if (!records[0].Insert(MakeListAttribute(ntfs::MakeAttributeList(entries), room))) {
       throw FullCopyingRequired(Here());
     }
   }
 
-  std::vector<size_t> order(attributes.size());
-  std::iota(order.begin(), order.end(), size_t{0});
-  if (is_mft) {
-    std::ranges::stable_partition(order, [&](size_t i) { return IsMainData(attributes[i]); });
-  }
+  const std::vector<size_t> order = PlacingOrder(attributes, is_mft);
   for (size_t n = 0; n < order.size(); ++n) {
     const size_t i = order[n];
     size_t k = is_mft && IsMainData(attributes[i]) ? n : 0;  // a record for each piece
@@ -207,18 +224,20 @@ void FileLayout::Store(FileAttributes& file, std::vector<Bytes> attributes) {
       entries[i].id = id;
     }
   }
-  if (needs_list) {
-    Bytes list = ntfs::MakeAttributeList(entries);
-    const ntfs::Attribute attribute = *records[0].Find(AttributeType::kAttributeList);
-    if (attribute.resident()) {
-      std::ranges::copy(list, attribute.value().begin());
-    } else {
-      pending_.attribute_lists.back().bytes = std::move(list);
-    }
-  }
+  if (needs_list) CompleteList(records[0], ntfs::MakeAttributeList(entries));
   for (size_t k = images.size(); k < references.size(); ++k) GiveBack(references[k]);
   for (size_t k = 0; k < images.size(); ++k) {
     pending_.records[ntfs::RecordNumber(references[k])] = std::move(images[k]);
+  }
+}
+
+// The list was as long before, but did not know the records.
+void FileLayout::CompleteList(const ntfs::FileRecord& base, Bytes list) {
+  const ntfs::Attribute attribute = *base.Find(AttributeType::kAttributeList);
+  if (attribute.resident()) {
+    std::ranges::copy(list, attribute.value().begin());
+  } else {
+    pending_.attribute_lists.back().bytes = std::move(list);
   }
 }
 

@@ -44,6 +44,7 @@ class FileLayout {
   void ReleaseList(FileAttributes& file);
   void Store(FileAttributes& file, std::vector<Bytes> attributes);
   Bytes MakeListAttribute(const Bytes& list, uint32_t room);
+  void CompleteList(const ntfs::FileRecord& base, Bytes list);
   void GiveBack(uint64_t reference);
 
   // The MFT tells where file records lie, its own further ones among them: whoever reads it must
