@@ -11,6 +11,19 @@ void RecordNotSupported(file_object& folder, ErrorSiteId site) {
 
 }  // namespace
 
+std::u16string_view entry_ref::name() const {
+  return visit([](auto named) -> std::u16string_view {
+    if constexpr (std::is_same_v<decltype(named), std::u16string_view>) {
+      return named;
+    } else if constexpr (std::is_same_v<decltype(named), folder_iterator*>) {
+      return file_object::failed(named) ? std::u16string_view() : named->name();
+    } else {
+      const auto* identifier = dynamic_cast<const the_identifier*>(named);
+      return identifier ? identifier->name() : std::u16string_view();
+    }
+  });
+}
+
 i_dir* i_dir::open_special(object_kind) {
   RecordNotSupported(*this, Here());
   return nullptr;

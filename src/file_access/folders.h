@@ -6,8 +6,7 @@
 //   folder that was asked. A successful one may clear an older error.
 // - Objects come back as plain pointers only because result types narrow from level to level; the
 //   caller owns them and wraps them at once in a std::unique_ptr.
-// - An entry is named by its identifier, by an iterator that stands on it, or by a name. Which
-//   forms of names a folder takes (a plain name, a path, "..") its class tells.
+// - Which forms of names a folder takes (a plain name, a path, "..") its class tells.
 // - `share` lets others read, write and delete the entry while it is open.
 // - Times are milliseconds since 1970-01-01 UTC; 0 means that the entry has no such time.
 #pragma once
@@ -17,6 +16,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <variant>
 
 #include "file_access/identifier.h"
 #include "file_access/object_kind.h"
@@ -32,41 +32,72 @@ class security_source {
   virtual void release(void* attributes) = 0;
 };
 
+// Stands on one entry at a time and answers for it. Past the last entry, and after any failure,
+// an error is recorded ("end of file" at the end).
+class folder_iterator : public virtual file_object {
+ public:
+  using iterator = folder_iterator;
+
+  static constexpr uint32_t kNoValue = 0xffffffff;
+
+  virtual void next() = 0;
+  virtual file_identifier* identifier() = 0;  // owned by the caller
+  // Texts stay valid until the iterator moves; one without data means that there is none.
+  virtual std::u16string_view name() = 0;
+  virtual std::u16string_view short_name() { return {}; }
+  virtual std::u16string_view display_name() { return name(); }
+  virtual uint64_t extra() { return 0; }
+  virtual uint64_t size() = 0;
+  virtual uint64_t allocated_size() { return size(); }
+  virtual object_kind kind() = 0;
+  virtual int64_t modified_time() { return 0; }
+  virtual int64_t changed_time() { return 0; }
+  virtual int64_t created_time() { return 0; }
+  virtual int64_t accessed_time() { return 0; }
+  virtual uint32_t attributes() { return kNoValue; }  // Windows attributes
+  virtual uint32_t mode() { return kNoValue; }        // POSIX mode
+  virtual bool is_hidden() { return false; }
+  virtual uint32_t owner_id() { return kNoValue; }
+  virtual uint32_t group_id() { return kNoValue; }
+  virtual std::u16string_view owner_name() { return {}; }
+  virtual uint32_t link_count() { return 1; }
+  virtual uint32_t driver_value_a() { return 0; }  // of a device: its major number
+  virtual uint32_t driver_value_b() { return 0; }  // of a device: its minor number
+  virtual uint32_t level() { return 1; }           // 2 for drives, shares and what lies on them
+  virtual uint64_t file_id() { return 0; }         // on its volume
+  virtual std::u16string_view link_target() { return {}; }
+};
+
+// The entry that an operation is about: named by its identifier, by an iterator that stands on it,
+// or by a name. Made from each of them by itself, and valid during the call only.
+class entry_ref {
+ public:
+  entry_ref(const file_identifier* identifier) : value_(identifier) {}
+  entry_ref(folder_iterator* position) : value_(position) {}
+  entry_ref(std::u16string_view name) : value_(name) {}
+  entry_ref(const std::u16string& name) : entry_ref(std::u16string_view(name)) {}
+  entry_ref(const char16_t* name) : entry_ref(std::u16string_view(name)) {}
+
+  const file_identifier* identifier() const {  // null when it is named otherwise
+    const auto* identifier = std::get_if<const file_identifier*>(&value_);
+    return identifier ? *identifier : nullptr;
+  }
+  // For folders whose identifiers are names. Empty for an entry of another kind of folder.
+  std::u16string_view name() const;
+
+  // Calls `visitor` with what it is: const file_identifier*, folder_iterator* or u16string_view.
+  template <typename Visitor>
+  decltype(auto) visit(Visitor&& visitor) const {
+    return std::visit(std::forward<Visitor>(visitor), value_);
+  }
+
+ private:
+  std::variant<const file_identifier*, folder_iterator*, std::u16string_view> value_;
+};
+
 class i_dir : public virtual file_object {
  public:
-  // Stands on one entry at a time and answers for it. Past the last entry, and after any failure,
-  // an error is recorded ("end of file" at the end).
-  class iterator : public virtual file_object {
-   public:
-    static constexpr uint32_t kNoValue = 0xffffffff;
-
-    virtual void next() = 0;
-    virtual file_identifier* identifier() = 0;  // owned by the caller
-    // Texts stay valid until the iterator moves; one without data means that there is none.
-    virtual std::u16string_view name() = 0;
-    virtual std::u16string_view short_name() { return {}; }
-    virtual std::u16string_view display_name() { return name(); }
-    virtual uint64_t extra() { return 0; }
-    virtual uint64_t size() = 0;
-    virtual uint64_t allocated_size() { return size(); }
-    virtual object_kind kind() = 0;
-    virtual int64_t modified_time() { return 0; }
-    virtual int64_t changed_time() { return 0; }
-    virtual int64_t created_time() { return 0; }
-    virtual int64_t accessed_time() { return 0; }
-    virtual uint32_t attributes() { return kNoValue; }  // Windows attributes
-    virtual uint32_t mode() { return kNoValue; }        // POSIX mode
-    virtual bool is_hidden() { return false; }
-    virtual uint32_t owner_id() { return kNoValue; }
-    virtual uint32_t group_id() { return kNoValue; }
-    virtual std::u16string_view owner_name() { return {}; }
-    virtual uint32_t link_count() { return 1; }
-    virtual uint32_t driver_value_a() { return 0; }  // of a device: its major number
-    virtual uint32_t driver_value_b() { return 0; }  // of a device: its minor number
-    virtual uint32_t level() { return 1; }           // 2 for drives, shares and what lies on them
-    virtual uint64_t file_id() { return 0; }         // on its volume
-    virtual std::u16string_view link_target() { return {}; }
-  };
+  using iterator = folder_iterator;
 
   // Learns that a folder changed. `changed` is valid during the call only.
   class notification {
@@ -89,12 +120,8 @@ class i_dir : public virtual file_object {
     std::unique_ptr<file_identifier> entry;
   };
 
-  virtual i_file* open_file(const file_identifier* entry, bool share) = 0;
-  virtual i_file* open_file(iterator* entry, bool share) = 0;
-  virtual i_file* open_file(std::u16string_view name, bool share) = 0;
-  virtual i_dir* open_dir(const file_identifier* entry) = 0;
-  virtual i_dir* open_dir(iterator* entry) = 0;
-  virtual i_dir* open_dir(std::u16string_view name) = 0;
+  virtual i_file* open_file(entry_ref entry, bool share) = 0;
+  virtual i_dir* open_dir(entry_ref entry) = 0;
   // Opens the folder part of a name and leaves the rest in `name`; on failure `name` stays.
   virtual i_dir* open_parent(std::u16string_view& name) = 0;
   virtual i_dir* reopen() { return nullptr; }  // a new object for this folder
@@ -129,12 +156,8 @@ class i_dir : public virtual file_object {
 
 class si_dir : public virtual i_dir {
  public:
-  si_file* open_file(const file_identifier* entry, bool share) override = 0;
-  si_file* open_file(iterator* entry, bool share) override = 0;
-  si_file* open_file(std::u16string_view name, bool share) override = 0;
-  si_dir* open_dir(const file_identifier* entry) override = 0;
-  si_dir* open_dir(iterator* entry) override = 0;
-  si_dir* open_dir(std::u16string_view name) override = 0;
+  si_file* open_file(entry_ref entry, bool share) override = 0;
+  si_dir* open_dir(entry_ref entry) override = 0;
   si_dir* open_parent(std::u16string_view& name) override = 0;
   si_dir* reopen() override { return nullptr; }
   si_dir* open_special(object_kind place) override;
@@ -142,12 +165,8 @@ class si_dir : public virtual i_dir {
 
 class ri_dir : public virtual si_dir {
  public:
-  ri_file* open_file(const file_identifier* entry, bool share) override = 0;
-  ri_file* open_file(iterator* entry, bool share) override = 0;
-  ri_file* open_file(std::u16string_view name, bool share) override = 0;
-  ri_dir* open_dir(const file_identifier* entry) override = 0;
-  ri_dir* open_dir(iterator* entry) override = 0;
-  ri_dir* open_dir(std::u16string_view name) override = 0;
+  ri_file* open_file(entry_ref entry, bool share) override = 0;
+  ri_dir* open_dir(entry_ref entry) override = 0;
   ri_dir* open_parent(std::u16string_view& name) override = 0;
   ri_dir* reopen() override { return nullptr; }
   ri_dir* open_special(object_kind place) override;
@@ -155,7 +174,7 @@ class ri_dir : public virtual si_dir {
 
 class o_dir : public virtual file_object {
  public:
-  virtual o_file* open_for_write(std::u16string_view name, bool share) = 0;
+  virtual o_file* open_for_write(entry_ref entry, bool share) = 0;
   virtual void delete_file(std::u16string_view name) = 0;
   virtual void move(std::u16string_view from, std::u16string_view to) = 0;  // never replaces
   virtual void hard_link(std::u16string_view new_name, std::u16string_view existing);
@@ -169,29 +188,20 @@ class o_dir : public virtual file_object {
   virtual void create_node(std::u16string_view name, uint32_t kind, uint32_t mode, uint32_t major,
                            uint32_t minor);
   virtual o_file* create_file(std::u16string_view name, bool share, security_source* security) = 0;
-  virtual o_dir* open_dir(std::u16string_view name) = 0;
+  virtual o_dir* open_dir(entry_ref entry) = 0;
   virtual o_dir* open_parent(std::u16string_view& name) = 0;
 
   void control(control_request& request) override;
 };
 
-class ro_dir : public virtual o_dir {};
-
-class rio_dir : public virtual ri_dir, public virtual ro_dir {
+class rio_dir : public virtual ri_dir, public virtual o_dir {
  public:
-  rio_dir* open_dir(const file_identifier* entry) override = 0;
-  rio_dir* open_dir(iterator* entry) override = 0;
-  rio_dir* open_dir(std::u16string_view name) override = 0;
+  rio_dir* open_dir(entry_ref entry) override = 0;
   rio_dir* open_parent(std::u16string_view& name) override = 0;
   rio_dir* reopen() override { return open_dir(u"."); }
   rio_dir* open_special(object_kind place) override;
 
-  using o_dir::open_for_write;
-  virtual o_file* open_for_write(const file_identifier* entry, bool share) = 0;
-  virtual o_file* open_for_write(iterator* entry, bool share) = 0;
-  virtual rio_file* open_rw(const file_identifier* entry, bool share) = 0;
-  virtual rio_file* open_rw(iterator* entry, bool share) = 0;
-  virtual rio_file* open_rw(std::u16string_view name, bool share) = 0;
+  virtual rio_file* open_rw(entry_ref entry, bool share) = 0;
   // An existing file of that name is replaced.
   rio_file* create_file(std::u16string_view name, bool share,
                         security_source* security) override = 0;

@@ -39,15 +39,7 @@ std::nullptr_t win32_shell_dir::Fail(ErrorSiteId site, const char* function,
 
 // --- Opening -------------------------------------------------------------------------------------
 
-i_file* win32_shell_dir::open_file(const file_identifier*, bool) {
-  Refuse(Here(), file_errors::kNotSupported);
-  return nullptr;
-}
-i_file* win32_shell_dir::open_file(iterator*, bool) {
-  Refuse(Here(), file_errors::kNotSupported);
-  return nullptr;
-}
-i_file* win32_shell_dir::open_file(std::u16string_view, bool) {
+i_file* win32_shell_dir::open_file(entry_ref, bool) {
   Refuse(Here(), file_errors::kNotSupported);
   return nullptr;
 }
@@ -78,14 +70,18 @@ win32_shell_dir* win32_shell_dir::Parse(std::u16string_view name) {
   return OpenList(list);
 }
 
-i_dir* win32_shell_dir::open_dir(const file_identifier* entry) { return OpenChild(ItemOf(entry)); }
+i_dir* win32_shell_dir::open_dir(entry_ref entry) {
+  return entry.visit([&](auto named) { return Open(named); });
+}
 
-i_dir* win32_shell_dir::open_dir(iterator* entry) {
+i_dir* win32_shell_dir::Open(const file_identifier* entry) { return OpenChild(ItemOf(entry)); }
+
+i_dir* win32_shell_dir::Open(iterator* entry) {
   const auto* own = dynamic_cast<shell_iterator*>(entry);
   return OpenChild(failed(own) ? ItemIdList() : own->entry());
 }
 
-i_dir* win32_shell_dir::open_dir(std::u16string_view name) {
+i_dir* win32_shell_dir::Open(std::u16string_view name) {
   if (name == u".") return OpenList(list_);
   if (name == u"..") return OpenList(platform::SplitLastItem(list_).parent);
   if (path_.empty()) {

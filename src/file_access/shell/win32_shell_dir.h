@@ -21,13 +21,9 @@ class win32_shell_dir : public i_dir {
                   FolderWatch watch = {});
 
   // Files are opened through reopen().
-  i_file* open_file(const file_identifier* entry, bool share) override;
-  i_file* open_file(iterator* entry, bool share) override;
-  i_file* open_file(std::u16string_view name, bool share) override;
+  i_file* open_file(entry_ref entry, bool share) override;
 
-  i_dir* open_dir(const file_identifier* entry) override;
-  i_dir* open_dir(iterator* entry) override;
-  i_dir* open_dir(std::u16string_view name) override;
+  i_dir* open_dir(entry_ref entry) override;
   i_dir* open_parent(std::u16string_view& name) override;
   i_dir* reopen() override;  // null for a place that is no folder on disk
   i_dir* open_special(object_kind special) override;
@@ -58,6 +54,9 @@ class win32_shell_dir : public i_dir {
   // Records the failure of a call about `name`; answers null.
   std::nullptr_t Fail(ErrorSiteId site, const char* function, std::u16string_view name = {});
 
+  i_dir* Open(const file_identifier* entry);
+  i_dir* Open(iterator* entry);
+  i_dir* Open(std::u16string_view name);
   win32_shell_dir* OpenChild(const platform::ItemIdList& item);
   win32_shell_dir* OpenList(const platform::ItemIdList& list);
   win32_shell_dir* Parse(std::u16string_view name);  // in the desktop

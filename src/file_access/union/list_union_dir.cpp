@@ -72,28 +72,29 @@ void list_union_dir::ChangeInOrder(Change change) {
 }
 
 template <typename Request>
-auto list_union_dir::AskHolder(const file_identifier* entry, Request request) {
-  if (const auto* own = dynamic_cast<const list_union_dir_id*>(entry)) {
-    auto* result = request(own->member(), own->entry());
-    Settles(own->member());
-    return result;
-  }
-  return AskInOrder([&](const UnionMember& member) { return request(member, entry); });
+auto list_union_dir::AskHolder(entry_ref entry, Request request) {
+  using Result = decltype(request(first(), entry));
+  return entry.visit([&](auto named) -> Result {
+    if constexpr (std::is_same_v<decltype(named), const file_identifier*>) {
+      if (const auto* own = dynamic_cast<const list_union_dir_id*>(named)) {
+        return Ask(own->member(), own->entry(), request);
+      }
+    } else if constexpr (std::is_same_v<decltype(named), iterator*>) {
+      if (auto* own = dynamic_cast<list_union_dir_iter*>(named)) {
+        if (!own->has_error() && own->entry()) return Ask(own->member(), own->entry(), request);
+        set_error(Common::Error(Here(), file_errors::kOpenFailed));
+        return nullptr;
+      }
+    }
+    return AskInOrder([&](const UnionMember& member) { return request(member, entry); });
+  });
 }
 
 template <typename Request>
-auto list_union_dir::AskHolder(iterator* entry, Request request) {
-  if (auto* own = dynamic_cast<list_union_dir_iter*>(entry)) {
-    using Result = decltype(request(own->member(), own->entry()));
-    if (own->has_error() || !own->entry()) {
-      set_error(Common::Error(Here(), file_errors::kOpenFailed));
-      return Result{nullptr};
-    }
-    Result result = request(own->member(), own->entry());
-    Settles(own->member());
-    return result;
-  }
-  return AskInOrder([&](const UnionMember& member) { return request(member, entry); });
+auto list_union_dir::Ask(const UnionMember& member, entry_ref entry, Request request) {
+  auto* result = request(member, entry);
+  Settles(member);
+  return result;
 }
 
 template <typename Request>
@@ -119,60 +120,31 @@ rio_dir* list_union_dir::AsUnion(rio_dir* found) {
 
 // --- Opening -------------------------------------------------------------------------------------
 
-ri_file* list_union_dir::open_file(const file_identifier* entry, bool share) {
-  return AskHolder(entry,
-                   [&](const auto& member, auto* held) { return member->open_file(held, share); });
-}
-
-ri_file* list_union_dir::open_file(iterator* entry, bool share) {
-  return AskHolder(entry,
-                   [&](const auto& member, auto* held) { return member->open_file(held, share); });
-}
-
-ri_file* list_union_dir::open_file(std::u16string_view name, bool share) {
-  return AskInOrder([&](const auto& member) { return member->open_file(name, share); });
-}
-
-o_file* list_union_dir::open_for_write(const file_identifier* entry, bool share) {
+ri_file* list_union_dir::open_file(entry_ref entry, bool share) {
   return AskHolder(
-      entry, [&](const auto& member, auto* held) { return member->open_for_write(held, share); });
+      entry, [&](const auto& member, entry_ref held) { return member->open_file(held, share); });
 }
 
-o_file* list_union_dir::open_for_write(iterator* entry, bool share) {
+o_file* list_union_dir::open_for_write(entry_ref entry, bool share) {
+  return AskHolder(entry, [&](const auto& member, entry_ref held) {
+    return member->open_for_write(held, share);
+  });
+}
+
+rio_file* list_union_dir::open_rw(entry_ref entry, bool share) {
   return AskHolder(
-      entry, [&](const auto& member, auto* held) { return member->open_for_write(held, share); });
+      entry, [&](const auto& member, entry_ref held) { return member->open_rw(held, share); });
 }
 
-o_file* list_union_dir::open_for_write(std::u16string_view name, bool share) {
-  return AskInOrder([&](const auto& member) { return member->open_for_write(name, share); });
-}
-
-rio_file* list_union_dir::open_rw(const file_identifier* entry, bool share) {
-  return AskHolder(entry,
-                   [&](const auto& member, auto* held) { return member->open_rw(held, share); });
-}
-
-rio_file* list_union_dir::open_rw(iterator* entry, bool share) {
-  return AskHolder(entry,
-                   [&](const auto& member, auto* held) { return member->open_rw(held, share); });
-}
-
-rio_file* list_union_dir::open_rw(std::u16string_view name, bool share) {
-  return AskInOrder([&](const auto& member) { return member->open_rw(name, share); });
-}
-
-rio_dir* list_union_dir::open_dir(const file_identifier* entry) {
-  return AsUnion(
-      AskHolder(entry, [](const auto& member, auto* held) { return member->open_dir(held); }));
-}
-
-rio_dir* list_union_dir::open_dir(iterator* entry) {
-  return AsUnion(
-      AskHolder(entry, [](const auto& member, auto* held) { return member->open_dir(held); }));
-}
-
-rio_dir* list_union_dir::open_dir(std::u16string_view name) {
-  return OpenExisting([&](const auto& member) { return member->open_dir(name); });
+rio_dir* list_union_dir::open_dir(entry_ref entry) {
+  return entry.visit([&](auto named) {
+    if constexpr (std::is_same_v<decltype(named), std::u16string_view>) {
+      return OpenExisting([&](const auto& member) { return member->open_dir(named); });
+    } else {
+      return AsUnion(AskHolder(
+          named, [](const auto& member, entry_ref held) { return member->open_dir(held); }));
+    }
+  });
 }
 
 rio_dir* list_union_dir::open_parent(std::u16string_view& name) {
@@ -192,8 +164,8 @@ rio_dir* list_union_dir::open_special(object_kind where) {
 // --- Listing -------------------------------------------------------------------------------------
 
 i_dir::iterator* list_union_dir::iterator_at(const file_identifier* entry) {
-  return AskHolder(entry, [](const auto& member, auto* held) {
-    return InUnion(member, member->iterator_at(held));
+  return AskHolder(entry, [](const auto& member, entry_ref held) {
+    return InUnion(member, member->iterator_at(held.identifier()));
   });
 }
 

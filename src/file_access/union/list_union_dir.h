@@ -24,22 +24,14 @@ class list_union_dir : public rio_dir {
                  std::shared_ptr<union_dir_notification> watch);
   ~list_union_dir() override;
 
-  ri_file* open_file(const file_identifier* entry, bool share) override;
-  ri_file* open_file(iterator* entry, bool share) override;
-  ri_file* open_file(std::u16string_view name, bool share) override;
-  o_file* open_for_write(const file_identifier* entry, bool share) override;
-  o_file* open_for_write(iterator* entry, bool share) override;
-  o_file* open_for_write(std::u16string_view name, bool share) override;
-  rio_file* open_rw(const file_identifier* entry, bool share) override;
-  rio_file* open_rw(iterator* entry, bool share) override;
-  rio_file* open_rw(std::u16string_view name, bool share) override;
+  ri_file* open_file(entry_ref entry, bool share) override;
+  o_file* open_for_write(entry_ref entry, bool share) override;
+  rio_file* open_rw(entry_ref entry, bool share) override;
 
   rio_file* create_file(std::u16string_view name, bool share, security_source* security) override;
 
   // A folder that is a member comes back as a union of all members.
-  rio_dir* open_dir(const file_identifier* entry) override;
-  rio_dir* open_dir(iterator* entry) override;
-  rio_dir* open_dir(std::u16string_view name) override;
+  rio_dir* open_dir(entry_ref entry) override;
   rio_dir* open_parent(std::u16string_view& name) override;
   rio_dir* open_special(object_kind place) override;
 
@@ -88,9 +80,9 @@ class list_union_dir : public rio_dir {
   void ChangeInOrder(Change change);
   // Asks the member that holds the entry; all in order when the entry does not tell.
   template <typename Request>
-  auto AskHolder(const file_identifier* entry, Request request);
+  auto AskHolder(entry_ref entry, Request request);
   template <typename Request>
-  auto AskHolder(iterator* entry, Request request);
+  auto Ask(const UnionMember& member, entry_ref entry, Request request);
   // Members open folders without looking whether they exist; this one looks.
   template <typename Request>
   rio_dir* OpenExisting(Request request);

@@ -46,8 +46,8 @@ bool winnt_dir::Record(bool done, ErrorSiteId site, const char* function, std::u
   return done;
 }
 
-rio_dir* winnt_dir::open_dir(std::u16string_view name) {
-  std::optional<std::u16string> path = JoinPath(path_, name);
+rio_dir* winnt_dir::open_dir(entry_ref entry) {
+  std::optional<std::u16string> path = JoinPath(path_, entry.name());
   if (!path) {
     Refuse(Here(), file_errors::kOpenFailed);
     return nullptr;

@@ -23,20 +23,12 @@ class winnt_dir : public rio_dir, public nocache_dir {
 
   static std::unique_ptr<winnt_dir> create_root();
 
-  ri_file* open_file(const file_identifier* entry, bool share) override;
-  ri_file* open_file(iterator* entry, bool share) override;
-  ri_file* open_file(std::u16string_view name, bool share) override;
-  o_file* open_for_write(const file_identifier* entry, bool share) override;
-  o_file* open_for_write(iterator* entry, bool share) override;
-  o_file* open_for_write(std::u16string_view name, bool share) override;
-  rio_file* open_rw(const file_identifier* entry, bool share) override;
-  rio_file* open_rw(iterator* entry, bool share) override;
-  rio_file* open_rw(std::u16string_view name, bool share) override;
+  ri_file* open_file(entry_ref entry, bool share) override;
+  o_file* open_for_write(entry_ref entry, bool share) override;
+  rio_file* open_rw(entry_ref entry, bool share) override;
   rio_file* create_file(std::u16string_view name, bool share, security_source* security) override;
 
-  rio_dir* open_dir(const file_identifier* entry) override;
-  rio_dir* open_dir(iterator* entry) override;
-  rio_dir* open_dir(std::u16string_view name) override;
+  rio_dir* open_dir(entry_ref entry) override;
   rio_dir* open_parent(std::u16string_view& name) override;
   // The computer, or a folder for temporary files or the data of programs.
   rio_dir* open_special(object_kind place) override;
@@ -77,8 +69,6 @@ class winnt_dir : public rio_dir, public nocache_dir {
 
  private:
   // The name of an entry; an empty one, which every operation refuses, when there is none.
-  static std::u16string_view NameOf(const file_identifier* entry);
-  static std::u16string_view NameOf(iterator* entry);
 
   // The path of an entry for a call of the system. Records `refusal` and answers an empty path for
   // a name that JoinPath refuses, and for the root above all drives, which no call knows.

@@ -119,7 +119,7 @@ void winnt_dir::SetEntrySecurity(const SetEntrySecurityRequest& request) {
 }
 
 void winnt_dir::Backup(const BackupRequest& request) {
-  const std::u16string_view name = request.entry ? NameOf(request.entry) : u".";
+  const std::u16string_view name = request.entry ? entry_ref(request.entry).name() : u".";
   const std::u16string path = EntryPath(name, file_errors::kOpenFailed);
   if (!path.empty()) set_error(BackupFile(path, request));
 }

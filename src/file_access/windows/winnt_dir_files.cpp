@@ -11,15 +11,6 @@ constexpr uint32_t kReadWrite = platform::GENERIC_READ | platform::GENERIC_WRITE
 
 }  // namespace
 
-std::u16string_view winnt_dir::NameOf(const file_identifier* entry) {
-  const auto* identifier = dynamic_cast<const the_identifier*>(entry);
-  return identifier ? identifier->name() : std::u16string_view();
-}
-
-std::u16string_view winnt_dir::NameOf(iterator* entry) {
-  return failed(entry) ? std::u16string_view() : entry->name();
-}
-
 platform::FileHandle winnt_dir::Open(std::u16string_view name, uint32_t access, bool share,
                                      Disposition disposition, uint32_t flags) {
   const bool creates = disposition == Disposition::kCreateAlways;
@@ -46,32 +37,16 @@ win32_file* winnt_dir::OpenFile(std::u16string_view name, uint32_t access, bool 
   return handle ? new win32_file(std::move(handle)) : nullptr;
 }
 
-ri_file* winnt_dir::open_file(const file_identifier* entry, bool share) {
-  return open_file(NameOf(entry), share);
-}
-ri_file* winnt_dir::open_file(iterator* entry, bool share) {
-  return open_file(NameOf(entry), share);
-}
-ri_file* winnt_dir::open_file(std::u16string_view name, bool share) {
-  return OpenFile(name, platform::GENERIC_READ, share, Disposition::kOpenExisting);
+ri_file* winnt_dir::open_file(entry_ref entry, bool share) {
+  return OpenFile(entry.name(), platform::GENERIC_READ, share, Disposition::kOpenExisting);
 }
 
-o_file* winnt_dir::open_for_write(const file_identifier* entry, bool share) {
-  return open_for_write(NameOf(entry), share);
-}
-o_file* winnt_dir::open_for_write(iterator* entry, bool share) {
-  return open_for_write(NameOf(entry), share);
-}
-o_file* winnt_dir::open_for_write(std::u16string_view name, bool share) {
-  return OpenFile(name, platform::GENERIC_WRITE, share, Disposition::kOpenExisting);
+o_file* winnt_dir::open_for_write(entry_ref entry, bool share) {
+  return OpenFile(entry.name(), platform::GENERIC_WRITE, share, Disposition::kOpenExisting);
 }
 
-rio_file* winnt_dir::open_rw(const file_identifier* entry, bool share) {
-  return open_rw(NameOf(entry), share);
-}
-rio_file* winnt_dir::open_rw(iterator* entry, bool share) { return open_rw(NameOf(entry), share); }
-rio_file* winnt_dir::open_rw(std::u16string_view name, bool share) {
-  return OpenFile(name, kReadWrite, share, Disposition::kOpenExisting);
+rio_file* winnt_dir::open_rw(entry_ref entry, bool share) {
+  return OpenFile(entry.name(), kReadWrite, share, Disposition::kOpenExisting);
 }
 
 rio_file* winnt_dir::create_file(std::u16string_view name, bool share, security_source* security) {
@@ -93,6 +68,3 @@ rio_file* winnt_dir::open_nocache(std::u16string_view name, mode how, bool share
   auto handle = Open(name, kReadWrite, share, disposition, platform::FILE_FLAG_NO_BUFFERING);
   return handle ? new win32_nocache_file(std::move(handle), sector_size_) : nullptr;
 }
-
-rio_dir* winnt_dir::open_dir(const file_identifier* entry) { return open_dir(NameOf(entry)); }
-rio_dir* winnt_dir::open_dir(iterator* entry) { return open_dir(NameOf(entry)); }

@@ -61,7 +61,7 @@ i_dir::iterator* winnt_dir::StandOn(std::u16string_view path) {
 }
 
 i_dir::iterator* winnt_dir::iterator_at(const file_identifier* entry) {
-  const std::optional<std::u16string> path = JoinPath(path_, NameOf(entry));
+  const std::optional<std::u16string> path = JoinPath(path_, entry_ref(entry).name());
   if (path) return StandOn(*path);
   Refuse(Here(), file_errors::kOpenFailed);
   return nullptr;
@@ -98,7 +98,7 @@ i_dir::iterator* winnt_dir::begin() {
 }
 
 i_dir::place winnt_dir::resolve(const file_identifier* entry, uint32_t flags) {
-  const std::u16string entry_path = JoinPath(path_, NameOf(entry)).value_or(u"");
+  const std::u16string entry_path = JoinPath(path_, entry_ref(entry).name()).value_or(u"");
   if (const std::u16string target = FollowLink(entry_path); !target.empty()) {
     set_error({});
     SplitPath parts(target);
@@ -114,7 +114,7 @@ i_dir::place winnt_dir::resolve(const file_identifier* entry, uint32_t flags) {
 }
 
 int32_t winnt_dir::compare_names(const file_identifier* a, const file_identifier* b) {
-  const std::u16string_view names[] = {NameOf(a), NameOf(b)};
+  const std::u16string_view names[] = {entry_ref(a).name(), entry_ref(b).name()};
   const int order = Upper(names[0]).compare(Upper(names[1]));
   return order ? order : names[0].compare(names[1]);
 }

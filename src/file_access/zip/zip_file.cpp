@@ -30,14 +30,18 @@ file_in_zip* zip_file::Open(const ZipEntry& entry) {
   return new file_in_zip(input_, entry);
 }
 
-file_in_zip* zip_file::open_file(const file_identifier* entry, bool) {
+file_in_zip* zip_file::open_file(entry_ref entry, bool) {
+  return entry.visit([&](auto named) { return Open(named); });
+}
+
+file_in_zip* zip_file::Open(const file_identifier* entry) {
   const auto* own = dynamic_cast<const zip_identifier*>(entry);
   if (own && own->place().directory == directory_) return Open(own->place().entry());
   set_error(Common::Error(Here(), file_errors::kOpenFailed));
   return nullptr;
 }
 
-file_in_zip* zip_file::open_file(iterator* entry, bool) {
+file_in_zip* zip_file::Open(iterator* entry) {
   const auto* own = dynamic_cast<const zip_iterator*>(entry);
   if (own && !own->has_error() && own->place().directory == directory_) {
     return Open(own->place().entry());
@@ -46,23 +50,17 @@ file_in_zip* zip_file::open_file(iterator* entry, bool) {
   return nullptr;
 }
 
-file_in_zip* zip_file::open_file(std::u16string_view name, bool share) {
+file_in_zip* zip_file::Open(std::u16string_view name) {
   const std::unique_ptr<iterator> found(find(name));
-  return found ? open_file(found.get(), share) : nullptr;
+  return found ? Open(found.get()) : nullptr;
 }
 
-zip_file* zip_file::open_dir(const file_identifier*) {
-  set_error(Common::Error(Here(), file_errors::kNotSupported));
-  return nullptr;
-}
-
-zip_file* zip_file::open_dir(iterator*) {
-  set_error(Common::Error(Here(), file_errors::kNotSupported));
-  return nullptr;
-}
-
-zip_file* zip_file::open_dir(std::u16string_view name) {
-  if (name != u".") {
+zip_file* zip_file::open_dir(entry_ref entry) {
+  const bool is_self = entry.visit([](auto named) {
+    if constexpr (std::is_same_v<decltype(named), std::u16string_view>) return named == u".";
+    return false;
+  });
+  if (!is_self) {
     set_error(Common::Error(Here(), file_errors::kNotSupported));
     return nullptr;
   }

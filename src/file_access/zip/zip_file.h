@@ -19,14 +19,10 @@ class zip_file : public si_dir {
   explicit zip_file(ri_file& input);
 
   // A member whose own opening failed comes back with the error recorded on it.
-  file_in_zip* open_file(const file_identifier* entry, bool share) override;
-  file_in_zip* open_file(iterator* entry, bool share) override;
-  file_in_zip* open_file(std::u16string_view name, bool share) override;
+  file_in_zip* open_file(entry_ref entry, bool share) override;
 
   // The only folder is ".".
-  zip_file* open_dir(const file_identifier* entry) override;
-  zip_file* open_dir(iterator* entry) override;
-  zip_file* open_dir(std::u16string_view name) override;
+  zip_file* open_dir(entry_ref entry) override;
   zip_file* open_parent(std::u16string_view& name) override;  // leaves the name as it is
 
   iterator* iterator_at(const file_identifier* entry) override;
@@ -46,6 +42,9 @@ class zip_file : public si_dir {
   zip_file(ri_file& input, std::shared_ptr<const ZipDirectory> directory);
 
   file_in_zip* Open(const ZipEntry& entry);
+  file_in_zip* Open(const file_identifier* entry);
+  file_in_zip* Open(iterator* entry);
+  file_in_zip* Open(std::u16string_view name);
 
   ri_file& input_;
   std::shared_ptr<const ZipDirectory> directory_;  // null when there is no readable archive

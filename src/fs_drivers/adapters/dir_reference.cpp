@@ -79,31 +79,15 @@ rio_file* DirReference::Open(std::u16string_view name, bool writable, bool share
   });
 }
 
-ri_file* DirReference::open_file(const file_identifier* entry, bool share) {
-  return Open(entry, false, share);
-}
-ri_file* DirReference::open_file(iterator* entry, bool share) { return Open(entry, false, share); }
-ri_file* DirReference::open_file(std::u16string_view name, bool share) {
-  return Open(name, false, share);
+rio_file* DirReference::Open(entry_ref entry, bool writable, bool share) {
+  return entry.visit([&](auto named) { return Open(named, writable, share); });
 }
 
-o_file* DirReference::open_for_write(const file_identifier* entry, bool share) {
+ri_file* DirReference::open_file(entry_ref entry, bool share) { return Open(entry, false, share); }
+o_file* DirReference::open_for_write(entry_ref entry, bool share) {
   return Open(entry, true, share);
 }
-o_file* DirReference::open_for_write(iterator* entry, bool share) {
-  return Open(entry, true, share);
-}
-o_file* DirReference::open_for_write(std::u16string_view name, bool share) {
-  return Open(name, true, share);
-}
-
-rio_file* DirReference::open_rw(const file_identifier* entry, bool share) {
-  return Open(entry, true, share);
-}
-rio_file* DirReference::open_rw(iterator* entry, bool share) { return Open(entry, true, share); }
-rio_file* DirReference::open_rw(std::u16string_view name, bool share) {
-  return Open(name, true, share);
-}
+rio_file* DirReference::open_rw(entry_ref entry, bool share) { return Open(entry, true, share); }
 
 rio_file* DirReference::create_file(std::u16string_view name, bool share, security_source*) {
   return Perform([&] {
@@ -131,17 +115,8 @@ rio_file* DirReference::open_nocache(std::u16string_view name, mode how, bool sh
 
 // --- Folders and listings -----------------------------------------------------------------------
 
-rio_dir* DirReference::open_dir(const file_identifier* entry) {
-  const auto* identifier = dynamic_cast<const the_identifier*>(entry);
-  return open_dir(identifier ? identifier->name() : std::u16string());
-}
-
-rio_dir* DirReference::open_dir(iterator* entry) {
-  return open_dir(failed(entry) ? std::u16string_view() : entry->name());
-}
-
-rio_dir* DirReference::open_dir(std::u16string_view name) {
-  return Perform([&] { return Open(PathOf(name, file_errors::kOpenFailed)); });
+rio_dir* DirReference::open_dir(entry_ref entry) {
+  return Perform([&] { return Open(PathOf(entry.name(), file_errors::kOpenFailed)); });
 }
 
 rio_dir* DirReference::OpenFolderPart(std::u16string_view& name, size_t length) {

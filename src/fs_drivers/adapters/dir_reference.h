@@ -14,20 +14,12 @@
 
 class FileSystemDriver::DirReference : public rio_dir, public nocache_dir {
  public:
-  ri_file* open_file(const file_identifier* entry, bool share) override;
-  ri_file* open_file(iterator* entry, bool share) override;
-  ri_file* open_file(std::u16string_view name, bool share) override;
-  o_file* open_for_write(const file_identifier* entry, bool share) override;
-  o_file* open_for_write(iterator* entry, bool share) override;
-  o_file* open_for_write(std::u16string_view name, bool share) override;
-  rio_file* open_rw(const file_identifier* entry, bool share) override;
-  rio_file* open_rw(iterator* entry, bool share) override;
-  rio_file* open_rw(std::u16string_view name, bool share) override;
+  ri_file* open_file(entry_ref entry, bool share) override;
+  o_file* open_for_write(entry_ref entry, bool share) override;
+  rio_file* open_rw(entry_ref entry, bool share) override;
   rio_file* create_file(std::u16string_view name, bool share, security_source* security) override;
 
-  rio_dir* open_dir(const file_identifier* entry) override;
-  rio_dir* open_dir(iterator* entry) override;
-  rio_dir* open_dir(std::u16string_view name) override;
+  rio_dir* open_dir(entry_ref entry) override;
 
   iterator* iterator_at(const file_identifier* entry) override;
   iterator* find(std::u16string_view name) override;  // a single name
@@ -99,6 +91,7 @@ class FileSystemDriver::DirReference : public rio_dir, public nocache_dir {
   std::shared_ptr<DirectoryObject> Folder() const { return driver_->LookupDirectory(path_); }
   rio_file* Wrap(std::shared_ptr<FileObject> file, bool writable, bool share) const;
   iterator* Wrap(std::unique_ptr<IteratorObject> position) const;
+  rio_file* Open(entry_ref entry, bool writable, bool share);
   rio_file* Open(const file_identifier* entry, bool writable, bool share);
   rio_file* Open(iterator* entry, bool writable, bool share);
   rio_file* Open(std::u16string_view name, bool writable, bool share);
