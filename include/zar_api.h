@@ -81,9 +81,9 @@ typedef struct MountItem {
  * to the mount folder:
  * - for an archive of one file, a file NAME.INDEX.mount for each item. NAME is the file name of the
  *   first archive name, INDEX the item's value. One of that name that is there already is replaced;
- * - for an archive of several volumes, further volumes. A file there that belongs to something
- * else, or to a later or earlier state of the archive, is never replaced, since it may hold what a
- * user wrote: the call fails with 80.
+ * - for an archive of several volumes, further volumes. A file there that belongs to something else,
+ *   or to a later or earlier state of the archive, is never replaced, since it may hold what a user
+ *   wrote: the call fails with 80.
  *
  * 0 is success. Anything else is a Windows error code: 20 there is no such volume, 2 a file or the
  * mount folder is missing, 3 a folder above one of them is missing, 5 access denied, 8 not enough
