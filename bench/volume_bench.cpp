@@ -28,7 +28,9 @@ constexpr FileSystem kFileSystems[] = {
     {"FAT32", "mkfs.fat -F 32 $img && mcopy -i $img large ::"},
     {"NTFS", "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 $img && ntfscp -f $img large large"},
     {"ext2", "mke2fs -q -F -b 4096 -t ext2 $img && debugfs -w -R 'write large large' $img"},
-    {"ext4", "mke2fs -q -F -b 4096 -t ext4 $img && debugfs -w -R 'write large large' $img"},
+    {"ext4",
+     "mke2fs -q -F -b 4096 -t ext4 -O ^metadata_csum $img && debugfs -w -R 'write large large' "
+     "$img"},
     {"HFS+", "mkdir files && ln large files && python3 '" ZAR_TESTS
              "/fixtures/hfsplus.py' format $img --files files && rm -r files"},
 };

@@ -61,10 +61,13 @@ std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range) {
     throw CorruptImage(Here());
   }
   std::vector<uint8_t> bytes(range.length);
-  stream.seek_set(range.offset);
-  ReadExact(stream, bytes.data(), bytes.size());
-  ThrowIfReadFailed(Here(), stream);
+  ReadImageAt(Here(), stream, range.offset, bytes);
   return bytes;
+}
+
+void ReadImageAt(ErrorSiteId site, ri_file& stream, uint64_t position, std::span<uint8_t> bytes) {
+  Common::Error error = ReadAt(stream, position, bytes);
+  if (error) ThrowImageIoError(site, resizer_errors::kReadFailed, std::move(error));
 }
 
 }  // namespace resizer

@@ -1,11 +1,12 @@
 // The border between streams, which record their errors, and the image engine, which throws.
 //
 //   stream.seek_set(position);
-//   ReadExact(stream, buffer, count);
-//   ThrowIfReadFailed(Here(), stream);
+//   WriteExact(stream, buffer, count);
+//   ThrowIfWriteFailed(Here(), stream);
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "file_access/streams.h"
@@ -30,6 +31,9 @@ struct ImageRange {
 // usable again then.
 void ThrowIfReadFailed(ErrorSiteId site, file_object& stream);
 void ThrowIfWriteFailed(ErrorSiteId site, file_object& stream);
+
+// Fills `bytes` from `position` on, or throws as ThrowIfReadFailed.
+void ReadImageAt(ErrorSiteId site, ri_file& stream, uint64_t position, std::span<uint8_t> bytes);
 
 // Sends a request that a stream may leave unanswered; false when it did. Any other failure is
 // thrown as `failure`.

@@ -106,10 +106,8 @@ Common::Error SimpleDiskRedirector::ReadDisk(uint64_t offset, uint8_t* buffer, u
 
 Common::Error SimpleDiskRedirector::ReadReplaced(uint64_t file_position, uint8_t* buffer,
                                                  uint64_t length) {
-  file_->seek_set(file_position);
-  ReadExact(*file_, buffer, length);
-  if (!file_->has_error()) return {};
-  return Failure(Here(), file_errors::kReadFailed, file_->take_error());
+  Common::Error error = ReadAt(*file_, file_position, {buffer, length});
+  return error ? Failure(Here(), file_errors::kReadFailed, std::move(error)) : Common::Error();
 }
 
 Common::Error SimpleDiskRedirector::Write(uint64_t offset, const uint8_t* buffer, uint64_t length) {

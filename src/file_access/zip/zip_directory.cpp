@@ -83,11 +83,10 @@ Common::Error ParseEntries(std::span<const uint8_t> bytes, uint16_t count,
 }  // namespace
 
 Common::Error ReadZipBytes(ri_file& input, uint64_t position, std::span<uint8_t> bytes) {
-  input.seek_set(position);
-  ReadExact(input, bytes.data(), bytes.size());
-  if (!input.has_error()) return {};
+  Common::Error cause = ReadAt(input, position, bytes);
+  if (!cause) return {};
   Common::Error error(Here(), file_errors::kReadFailed);
-  error.SetSuberror(input.take_error());
+  error.SetSuberror(std::move(cause));
   return error;
 }
 

@@ -10,7 +10,7 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kBatchBytes = 1 << 20;
+constexpr uint64_t kBatchBytes = 1 << 18;
 constexpr uint64_t kMostLifted = 256 << 20;  // bytes
 
 }  // namespace

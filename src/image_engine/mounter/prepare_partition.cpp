@@ -102,9 +102,7 @@ void BackupImageMounterImp::ResumePointInTime(uint32_t item) {
 // over itself.
 bool BackupImageMounterImp::CanChange(uint64_t position) {
   uint8_t byte = 0;
-  stream_->seek_set(position);
-  ReadExact(*stream_, &byte, 1);
-  ThrowIfReadFailed(Here(), *stream_);
+  ReadImageAt(Here(), *stream_, position, {&byte, 1});
   stream_->seek_set(position);
   WriteExact(*stream_, &byte, 1);
   if (Common::Error error = stream_->take_error()) {

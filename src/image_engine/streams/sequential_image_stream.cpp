@@ -80,9 +80,7 @@ ChunkEntry SequentialImageStream::FindChunk(uint64_t chunk) const {
 }
 
 void SequentialImageStream::ReadRecord(const ChunkEntry& entry, uint8_t* target) {
-  image_.seek_set(entry.position);
-  ReadExact(image_, target, entry.size);
-  ThrowIfReadFailed(Here(), image_);
+  ReadImageAt(Here(), image_, entry.position, {target, entry.size});
 }
 
 void SequentialImageStream::LoadChunk(uint64_t chunk, const ChunkEntry& entry) {
