@@ -97,7 +97,10 @@ struct PartitionInfo : PartitionPlace {
 
   struct Ntfs {
     // Entry k: clusters that the data would take if a cluster were 2^k times larger.
+    // Compressed files count as they are in entry 0 and expanded in the others.
     std::array<uint64_t, 8> needed_clusters{};
+    // What compressed files would take more if they were expanded. An archive does not store it.
+    uint64_t expansion_clusters = 0;
     std::array<uint64_t, 7> index_sectors{};  // of index blocks, by size class
     bool old_layout = false;  // the backup boot sector lies in the middle of the volume
   } ntfs;

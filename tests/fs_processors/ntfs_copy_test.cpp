@@ -84,8 +84,7 @@ TEST(NtfsTarget, IsCalculatedFromARecord) {
   EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(8192)), ResizeImpossible);
 }
 
-// To another drive and back. On the way, the other programs cannot read all compressed files: they
-// know only one ratio between those and clusters.
+// To another drive and back.
 TEST(NtfsCopy, KeepsEveryFile) {
   for (const auto& [from, to] : std::initializer_list<std::pair<uint32_t, uint32_t>>{
            {4096, 512}, {512, 16384}, {4096, 65536}, {65536, 65536}}) {
@@ -95,10 +94,50 @@ TEST(NtfsCopy, KeepsEveryFile) {
     NtfsImage target(NtfsImage::kSize * 2);
     Copy(*source, target, to);
     EXPECT_EQ(target.FindFaults(), "");
+    EXPECT_EQ(target.List(), files);
     NtfsImage back(NtfsImage::kSize * 2);
     Copy(target, back, from);
     EXPECT_EQ(back.FindFaults(), "");
     EXPECT_EQ(back.List(), files);
+  }
+}
+
+// Other systems read compressed files only when their parts have 16 clusters: they stay compressed
+// in clusters of the same size, and are expanded in others. The room for that is counted before.
+TEST(NtfsCopy, ExpandsCompressedFilesForOtherClusters) {
+  NtfsImage source(NtfsImage::kSize);
+  ASSERT_EQ(
+      source.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() + " pack $img 12000000"),
+      "");
+  ASSERT_EQ(source.Run("ntfscat -f $img packed/text | sha256sum"), "");
+  const std::string text = source.output();
+  const std::string is_compressed =
+      "ntfsinfo -f -F packed/text $img | grep -q 'Attribute flags:.*0x0001'";
+  for (const uint32_t cluster : {512, 4096, 8192, 65536}) {
+    SCOPED_TRACE(cluster);
+    NtfsImage target(2 * NtfsImage::kSize);
+    RecordingDisk from(source.path());
+    RecordingDisk to(target.path());
+    ResizeParameters parameters = WithClusters(cluster);
+    parameters.smallest_size = true;
+    PartitionInfo copy = Place(to);
+    CopyPartition(copy, Place(from), parameters);
+    EXPECT_EQ(copy.sector_count * 512 > 14'000'000, cluster != 4096);
+    ASSERT_EQ(target.Run("truncate -s " + std::to_string(copy.sector_count * 512) + " $img"), "");
+    EXPECT_EQ(target.FindFaults(), "");
+    EXPECT_EQ(target.Run("ntfscat -f $img packed/text | sha256sum"), "");
+    EXPECT_EQ(target.output(), text);
+    EXPECT_EQ(target.Run(is_compressed).empty(), cluster == 4096);
+
+    NtfsImage small(10 << 20);
+    RecordingDisk too_small(small.path());
+    PartitionInfo refused = Place(too_small);
+    if (cluster == 4096) {
+      CopyPartition(refused, Place(from), WithClusters(cluster));
+    } else {
+      EXPECT_THROW(CopyPartition(refused, Place(from), WithClusters(cluster)), ResizeImpossible);
+      EXPECT_TRUE(too_small.writes().empty());
+    }
   }
 }
 
@@ -173,9 +212,7 @@ TEST(NtfsCopy, MovesWithinADrive) {
       target_disk.Write(0, disk.Read(to.start_sector, to.sector_count));
     }
     EXPECT_EQ(target.FindFaults(), "");
-    NtfsImage readable(to.sector_count * 512);
-    if (each.cluster != 4096) Copy(target, readable, 4096);
-    EXPECT_EQ((each.cluster == 4096 ? target : readable).List(), files);
+    EXPECT_EQ(target.List(), files);
   }
 }
 

@@ -125,6 +125,7 @@ FileHash::FileHash(NtfsVolume& volume, Options options, PartitionInfo& figures)
   figures_.free_blocks = volume.cluster_count();
   figures_.free_records = volume.record_count();
   figures_.ntfs.needed_clusters = {};
+  figures_.ntfs.expansion_clusters = 0;
 }
 
 void FileHash::Run(IncrementalHash& hash) {
@@ -243,7 +244,7 @@ Purpose PurposeOf(uint64_t file, const Attribute& attribute) {
 void FileHash::AccountClusters(uint64_t file, const Attribute& attribute) {
   const Purpose purpose = PurposeOf(file, attribute);
   ntfs::RunDecoder runs(attribute.mapping_pairs(), attribute.first_vcn(), volume_.cluster_count());
-  NeededClustersCounter counter;
+  NeededClustersCounter counter(attribute, volume_.cluster_bytes());
   for (ntfs::Run run; runs.Next(run);) {
     if (run.is_hole()) continue;
     counter.Add(run);
@@ -270,6 +271,7 @@ void FileHash::AccountClusters(uint64_t file, const Attribute& attribute) {
   for (size_t k = 0; k < counter.needed().size(); ++k) {
     figures_.ntfs.needed_clusters[k] += counter.needed()[k];
   }
+  figures_.ntfs.expansion_clusters += counter.expansion();
 }
 
 // A run begins a chunk, and where the file's next chunk begins inside it, that too.

@@ -41,7 +41,10 @@ NtfsMaps NtfsAnalysis::Run(const PartitionInfo* previous) {
     TakeOver(*previous);
   }
   DropRemadeMetadata(false);
-  if (!scan) needed_ = previous->ntfs.needed_clusters;
+  if (!scan) {
+    needed_ = previous->ntfs.needed_clusters;
+    figures_.ntfs.expansion_clusters = previous->ntfs.expansion_clusters;
+  }
   if (previous) figures_.ntfs.index_sectors = previous->ntfs.index_sectors;
   if (maps_.used_clusters.CountSetBits() != needed_[0]) {
     ThrowInternalError(Here(), "Internal error: ReqBlocks miscalculated");
@@ -227,7 +230,7 @@ void NtfsAnalysis::ClaimClusters(const ntfs::Attribute& attribute) {
     figures_.analysis_flags |= PartitionInfo::kUnsupportedCompression;
   }
   ntfs::RunDecoder runs(attribute.mapping_pairs(), attribute.first_vcn(), volume_.cluster_count());
-  NeededClustersCounter counter;
+  NeededClustersCounter counter(attribute, volume_.cluster_bytes());
   for (ntfs::Run run; runs.Next(run);) {
     if (!run.is_hole() && !claimed_.ClaimRange(run.lcn, run.lcn + run.length)) {
       throw CorruptRunList(Here());
@@ -236,6 +239,7 @@ void NtfsAnalysis::ClaimClusters(const ntfs::Attribute& attribute) {
   }
   if (!runs.ok() || runs.vcn() != attribute.end_vcn()) throw CorruptRunList(Here());
   for (size_t k = 0; k < needed_.size(); ++k) needed_[k] += counter.needed()[k];
+  figures_.ntfs.expansion_clusters += counter.expansion();
 }
 
 // Every cluster that a file names must be marked as used. Others may be: they are lost.
@@ -283,7 +287,7 @@ uint64_t NtfsAnalysis::Release(FileAttributes& file, bool keep_clusters, Attribu
   file.ForEachPiece(type, name, [&](const ntfs::Attribute& piece) {
     const std::optional<ntfs::RunList> runs = piece.ReadRuns(volume_.cluster_count());
     if (!runs) throw CorruptRunList(Here());
-    NeededClustersCounter counter;
+    NeededClustersCounter counter(piece, volume_.cluster_bytes());
     for (const ntfs::Run& run : runs->runs()) {
       counter.Add(run);
       if (!keep_clusters && !run.is_hole()) {

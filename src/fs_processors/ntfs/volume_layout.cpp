@@ -77,16 +77,22 @@ bool FitClusters(PartitionInfo& target, const ResizeParameters& parameters, uint
   return true;
 }
 
-// Entry k of the result: with clusters 2^k times larger than the target's.
+// Entry k of the result: with clusters 2^k times larger than the target's. Compressed files stay so
+// only where clusters keep their size.
 void ConvertNeededClusters(PartitionInfo& target, const PartitionInfo& source) {
   const auto& from = source.ntfs.needed_clusters;
   auto& to = target.ntfs.needed_clusters;
   const int shift = std::countr_zero(target.block_size) - std::countr_zero(source.block_size);
-  if (shift < 0 && from[0] > kMostClusters >> -shift) throw ResizeImpossible(Here());
+  uint64_t used = from[0];
+  if (shift != 0 && __builtin_add_overflow(used, source.ntfs.expansion_clusters, &used)) {
+    throw ResizeImpossible(Here());
+  }
+  if (shift < 0 && used > kMostClusters >> -shift) throw ResizeImpossible(Here());
   for (int k = 0; k < 8; ++k) {
     const int i = k + shift;
-    to[k] = i < 0 ? from[0] << -i : from[std::min(i, 7)];
+    to[k] = i <= 0 ? used << -i : from[std::min(i, 7)];
   }
+  target.ntfs.expansion_clusters = shift == 0 ? source.ntfs.expansion_clusters : 0;
 }
 
 }  // namespace
@@ -166,7 +172,7 @@ void CalculateTarget(PartitionInfo& target, const ResizeParameters& parameters,
   target.block_size = parameters.cluster_size == 0 ? source.block_size : parameters.cluster_size;
   const bool unsupported = source.analysis_flags & PartitionInfo::kUnsupportedCompression;
   if (!ntfs::IsValidClusterFactor(target.block_size) ||
-      (target.block_size > source.block_size && unsupported)) {
+      (target.block_size != source.block_size && unsupported)) {
     throw ResizeImpossible(Here());
   }
   target.record_size = source.record_size;

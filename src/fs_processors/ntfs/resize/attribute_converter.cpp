@@ -33,36 +33,32 @@ std::optional<std::vector<uint8_t>> AttributeConverter::Convert(uint64_t file,
     return std::nullopt;
   }
   if (IsRemade(file, attribute)) return Remake(file, attribute);
-  const ntfs::RunList converted = map_.Convert(runs);
+  ntfs::RunList converted = map_.Convert(runs);
+  if (IsExpanded(attribute)) {
+    const uint32_t unit = ntfs::CompressionUnit(attribute, source_.cluster_bytes());
+    converted = expansion_.Fill(converted, unit * ratio_.source / ratio_.target);
+  }
   if (!changes_cluster_size() && converted.runs() == runs.runs()) return std::nullopt;
   Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), converted,
                                                 attribute.bytes());
-  if (converted.first_vcn() == 0) ConvertSizes(record, converted);
+  if (changes_cluster_size() && converted.first_vcn() == 0) ConvertSizes(record, converted);
   return record;
 }
 
-// The sizes of the first piece. In bytes they only change with larger clusters.
+// The sizes of the first piece. In bytes they change with larger clusters and expanded data.
 void AttributeConverter::ConvertSizes(Bytes& record, const ntfs::RunList& runs) const {
   using namespace attribute_field;
   uint8_t* bytes = record.data();
   const uint16_t flags = kFlags.Get(bytes);
-  uint8_t unit = kCompressionUnit.Get(bytes);
-  if (unit != 0) unit += std::countr_zero(ratio_.source);
-  if (ratio_.target > 1) {
-    const uint8_t larger = std::countr_zero(ratio_.target);
-    if (unit > larger) {
-      unit -= larger;
-    } else if (unit != 0) {
-      // Everything is expanded. What were holes stays so.
-      unit = 0;
-      if (flags & kCompressionMask) kFlags.Set(bytes, (flags & ~kCompressionMask) | kSparse);
-    }
-    kAllocatedSize.Set(bytes, runs.end_vcn() * target_.ClusterBytes());
-    if (flags & kHasHoles) {
-      kCompressedSize.Set(bytes, runs.AllocatedClusters() * target_.ClusterBytes());
-    }
+  const bool was_compressed = flags & kCompressionMask;
+  kCompressionUnit.Set(bytes, 0);
+  // What were holes stays so.
+  if (was_compressed) kFlags.Set(bytes, (flags & ~kCompressionMask) | kSparse);
+  if (ratio_.target == 1 && !was_compressed) return;
+  kAllocatedSize.Set(bytes, runs.end_vcn() * target_.ClusterBytes());
+  if (flags & kHasHoles) {
+    kCompressedSize.Set(bytes, runs.AllocatedClusters() * target_.ClusterBytes());
   }
-  kCompressionUnit.Set(bytes, unit);
 }
 
 std::vector<uint8_t> AttributeConverter::Remake(uint64_t file,

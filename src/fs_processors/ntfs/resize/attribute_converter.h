@@ -9,6 +9,7 @@
 #include "fs_formats/ntfs/attribute.h"
 #include "fs_processors/ntfs/ntfs_volume.h"
 #include "fs_processors/ntfs/resize/cluster_map.h"
+#include "fs_processors/ntfs/resize/unit_expansion.h"
 
 namespace resizer {
 
@@ -24,20 +25,27 @@ class AttributeConverter {
   // `target` has the figures of the target's boot sector. `kept_files`, which may be null, leaves
   // the others out. All outlive the converter.
   AttributeConverter(const NtfsVolume& source, const ntfs::BootSector& target,
-                     const ClusterMap& map, const RemadeFiles& remade, const Bitmap* kept_files)
+                     const ClusterMap& map, const UnitExpansion& expansion,
+                     const RemadeFiles& remade, const Bitmap* kept_files)
       : source_(source),
         target_(target),
         map_(map),
         ratio_(map.ratio()),
+        expansion_(expansion),
         remade_(remade),
         kept_files_(kept_files) {}
 
   // The attribute's new record; nothing when it stays as it is. `runs` are those of `attribute`, or
-  // of all its pieces; with larger clusters always the latter. Of a resident one they do not
-  // matter.
+  // of all its pieces; always the latter with larger clusters, and where it IsExpanded. Of a
+  // resident one they do not matter.
   std::optional<std::vector<uint8_t>> Convert(uint64_t file, const ntfs::Attribute& attribute,
                                               const ntfs::RunList& runs) const;
 
+  // Compressed data does not stay so when the size of clusters changes.
+  bool IsExpanded(const ntfs::Attribute& attribute) const {
+    return changes_cluster_size() && !attribute.resident() &&
+           (attribute.flags() & ntfs::attribute::kCompressionMask) != 0;
+  }
   bool changes_cluster_size() const { return ratio_.source != ratio_.target; }
   const ClusterRatio& ratio() const { return ratio_; }
   const Bitmap* kept_files() const { return kept_files_; }
@@ -54,6 +62,7 @@ class AttributeConverter {
   const ntfs::BootSector& target_;
   const ClusterMap& map_;
   const ClusterRatio ratio_;
+  const UnitExpansion& expansion_;
   const RemadeFiles& remade_;
   const Bitmap* kept_files_;
 };

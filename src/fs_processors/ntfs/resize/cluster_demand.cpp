@@ -13,6 +13,14 @@ namespace resizer {
 using ntfs::AttributeType;
 namespace system_record = ntfs::system_record;
 
+namespace {
+
+// Each has its clusters together.
+constexpr uint64_t kGroupedFiles[] = {system_record::kBoot, system_record::kMft,
+                                      system_record::kMirror};
+
+}  // namespace
+
 bool IsRemade(uint64_t record, const ntfs::Attribute& attribute) {
   const bool is_data = attribute.type() == AttributeType::kData;
   switch (record) {
@@ -33,8 +41,11 @@ ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bit
     : volume_(volume), ratio_(ratio) {
   if (ratio_.target == 1) {
     TakeUsedClusters(maps.used_clusters);
+    // Their clusters are known by now, but not which of them have to be expanded.
+    if (ratio_.source > 1) TakeOtherFiles(maps.used_records, kept_files);
   } else {
-    TakeFiles(maps.used_records, kept_files);
+    TakeSystemFiles();
+    TakeOtherFiles(maps.used_records, kept_files);
   }
 }
 
@@ -80,60 +91,58 @@ void ClusterDemand::TakeUsedClusters(Bitmap used) {
   take_up_to(used.count());
 }
 
-void ClusterDemand::TakeFiles(const Bitmap& records, const Bitmap* kept_files) {
-  FileRecordBuffer record(volume_);
-  const auto take_file = [&](uint64_t number) {
-    FileAttributes file(volume_, record);
-    // The records of an attribute are found again by its type and name.
-    struct Key {
-      AttributeType type;
-      std::u16string name;
-    };
-    std::vector<Key> keys;
-    if (file.has_list()) {
-      for (const ntfs::AttributeListEntry& entry : file.list()) {
-        if (entry.first_vcn == 0) keys.push_back({entry.type, entry.name});
-      }
-    } else {
-      for (const ntfs::Attribute each : record.record().attributes()) {
-        if (!each.resident()) keys.push_back({each.type(), each.name()});
-      }
-    }
-    for (const Key& key : keys) {
-      if (key.type == AttributeType::kAttributeList) continue;  // is made anew
-      const std::optional<WholeAttribute> whole = LoadWhole(file, key.type, key.name);
-      if (!whole) continue;
-      const ntfs::Attribute first = whole->attribute();
-      if (!first.resident() && !IsRemade(number, first)) TakeAttribute(first, whole->runs);
-    }
+void ClusterDemand::TakeFile(uint64_t number, FileRecordBuffer& record) {
+  FileAttributes file(volume_, record);
+  // The records of an attribute are found again by its type and name.
+  struct Key {
+    AttributeType type;
+    std::u16string name;
   };
-  const auto take_group = [&](uint64_t number) {
+  std::vector<Key> keys;
+  if (file.has_list()) {
+    for (const ntfs::AttributeListEntry& entry : file.list()) {
+      if (entry.first_vcn == 0) keys.push_back({entry.type, entry.name});
+    }
+  } else {
+    for (const ntfs::Attribute each : record.record().attributes()) {
+      if (!each.resident()) keys.push_back({each.type(), each.name()});
+    }
+  }
+  for (const Key& key : keys) {
+    if (key.type == AttributeType::kAttributeList) continue;  // is made anew
+    const std::optional<WholeAttribute> whole = LoadWhole(file, key.type, key.name);
+    if (!whole) continue;
+    const ntfs::Attribute first = whole->attribute();
+    if (first.resident() || IsRemade(number, first)) continue;
+    if (ratio_.target > 1) TakeAttribute(whole->runs);
+    FindUnitsToExpand(first, whole->runs);
+  }
+}
+
+void ClusterDemand::TakeSystemFiles() {
+  FileRecordBuffer record(volume_);
+  for (const uint64_t number : kGroupedFiles) {
     const size_t first = blocks_.size();
     record.Load(number);
-    take_file(number);
+    TakeFile(number, record);
     groups_.push_back({first, blocks_.size()});
-  };
-  take_group(system_record::kBoot);
-  take_group(system_record::kMft);
-  take_group(system_record::kMirror);
+  }
+}
+
+void ClusterDemand::TakeOtherFiles(const Bitmap& records, const Bitmap* kept_files) {
+  FileRecordBuffer record(volume_);
   FileRecordReader(volume_).ForEach(records, [&](uint64_t number, std::span<uint8_t> image) {
-    if (number == system_record::kBoot || number == system_record::kMft ||
-        number == system_record::kMirror) {
-      return;
-    }
+    if (std::ranges::find(kGroupedFiles, number) != std::end(kGroupedFiles)) return;
     record.LoadFrom(number, image);
-    if (record.is_base() && (!kept_files || IsKept(*kept_files, number))) take_file(number);
+    if (record.is_base() && (!kept_files || IsKept(*kept_files, number))) TakeFile(number, record);
   });
 }
 
-void ClusterDemand::TakeAttribute(const ntfs::Attribute& first, const ntfs::RunList& runs) {
+void ClusterDemand::TakeAttribute(const ntfs::RunList& runs) {
   shared_vcn_ = ~uint64_t{0};
   for (const ntfs::Run& run : runs.runs()) {
     if (!run.is_hole()) TakeRun(run.vcn, run.lcn, run.length);
   }
-  const uint32_t unit = ntfs::CompressionUnit(first, volume_.cluster_bytes());
-  if (unit == 0) throw FullCopyingRequired(Here());
-  if (unit > 1) FindUnitsToExpand(runs, unit);
 }
 
 void ClusterDemand::TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length) {
@@ -158,33 +167,33 @@ void ClusterDemand::TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length) {
   }
 }
 
-// A unit is compressed when some of its clusters are there and the others not. With larger clusters
-// none may be missing any more, or the unit is smaller than a cluster.
-void ClusterDemand::FindUnitsToExpand(const ntfs::RunList& runs, uint32_t unit) {
-  const uint32_t size = ratio_.target;
-  uint64_t done = 0;  // units before this number were looked at
+// A unit is compressed when its first clusters are there and the others not.
+void ClusterDemand::FindUnitsToExpand(const ntfs::Attribute& first, const ntfs::RunList& runs) {
+  const uint32_t unit = ntfs::CompressionUnit(first, volume_.cluster_bytes());
+  if (unit == 0) throw FullCopyingRequired(Here());
+  if (unit == 1) return;
+  uint64_t done = 0;  // clusters before this one were looked at
   for (const ntfs::Run& run : runs.runs()) {
     if (run.is_hole()) continue;
-    for (uint64_t i = std::max(run.vcn / unit, done); i * unit < run.end(); ++i) {
-      done = i + 1;
-      const uint64_t first = i * unit;
+    for (uint64_t begin = std::max(run.vcn / unit * unit, done); begin < run.end(); begin += unit) {
+      done = begin + unit;
+      const uint64_t end = std::min(done, runs.end_vcn());
+      UnitToExpand expand;
       uint64_t present = 0;
-      for (uint64_t vcn = first; vcn < first + unit;) {
-        const std::optional<ntfs::Run> found = runs.Find(vcn);
-        if (!found) break;
-        const uint64_t length = std::min(found->length, first + unit - vcn);
-        if (!found->is_hole()) present += length;
+      for (uint64_t vcn = begin; vcn < end;) {
+        const ntfs::Run found = *runs.Find(vcn);
+        const uint64_t length = std::min(found.length, end - vcn);
+        if (!found.is_hole()) {
+          if (vcn != begin + present) throw FullCopyingRequired(Here());
+          expand.compressed.push_back({found.lcn * ratio_.source, length * ratio_.source});
+          present += length;
+        }
         vcn += length;
       }
-      const bool is_compressed = present > 0 && present < unit;
-      if (!is_compressed || (unit > size && DivideUp(present, size) < unit / size)) continue;
-      UnitToExpand expand;
-      expand.length = std::min(unit, size);
-      for (uint64_t vcn = first; vcn < first + unit; vcn += size) {
-        const std::optional<ntfs::Run> found = runs.Find(vcn);
-        if (!found || found->is_hole()) throw FullCopyingRequired(Here());
-        expand.sources.push_back(found->lcn);
-      }
+      if (present == unit) continue;
+      expand.length = (end - begin) * ratio_.source;
+      expand.further_clusters =
+          DivideUp(expand.length, ratio_.target) - DivideUp(present * ratio_.source, ratio_.target);
       to_expand_.push_back(std::move(expand));
     }
   }

@@ -17,18 +17,23 @@ struct ClusterBlock {
   size_t run_count = 0;
 };
 
-// A compressed part of a file that the target's larger clusters cannot keep compressed.
+// A compressed part of a file. Other systems read such parts only when they have 16 clusters, so
+// none stays compressed when the size of clusters changes.
 struct UnitToExpand {
-  std::vector<uint64_t>
-      sources;          // a unit of each target cluster that it lies in, at its place there
-  uint32_t length = 0;  // units in each of these clusters
+  struct Part {
+    uint64_t source = 0;
+    uint64_t length = 0;
+  };
+  std::vector<Part> compressed;   // units of the source, in their order
+  uint64_t length = 0;            // units, when expanded
+  uint64_t further_clusters = 0;  // of the target, beside those that the compressed data takes
 };
 
 class ClusterDemand {
  public:
-  // With clusters that are not larger, from the map of used clusters alone; otherwise every file of
-  // the volume is read, for each of its parts must keep its place within the larger clusters.
-  // `kept_files`, which may be null, leaves the others out.
+  // With clusters of the same size, from the map of used clusters alone. Otherwise every file of
+  // the volume is read: compressed ones are expanded, and each part of a file must keep its place
+  // within larger clusters. `kept_files`, which may be null, leaves the others out.
   ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
                 const ClusterRatio& ratio);
 
@@ -48,10 +53,12 @@ class ClusterDemand {
 
  private:
   void TakeUsedClusters(Bitmap used);
-  void TakeFiles(const Bitmap& records, const Bitmap* kept_files);
-  void TakeAttribute(const ntfs::Attribute& first, const ntfs::RunList& runs);
+  void TakeSystemFiles();
+  void TakeFile(uint64_t number, FileRecordBuffer& record);
+  void TakeOtherFiles(const Bitmap& records, const Bitmap* kept_files);
+  void TakeAttribute(const ntfs::RunList& runs);
   void TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length);
-  void FindUnitsToExpand(const ntfs::RunList& runs, uint32_t unit);
+  void FindUnitsToExpand(const ntfs::Attribute& first, const ntfs::RunList& runs);
   void TakeWhole(uint64_t first, uint64_t clusters);
 
   NtfsVolume& volume_;

@@ -71,6 +71,7 @@ RecordPass::Outcome RecordPass::Convert(FileRecordBuffer& buffer) const {
   const uint64_t file = buffer.base_number();
   const bool larger = converter_.ratio().target > 1;
   if (larger && !buffer.is_base()) return Outcome::kNoRoom;  // its pieces have to be put together
+  const bool in_pieces = !buffer.is_base() || record.Find(AttributeType::kAttributeList);
   bool changed = false;
   for (const ntfs::Attribute each : record.attributes()) {
     if (each.type() == AttributeType::kAttributeList && converter_.changes_cluster_size()) {
@@ -79,6 +80,7 @@ RecordPass::Outcome RecordPass::Convert(FileRecordBuffer& buffer) const {
       changed = true;
       continue;
     }
+    if (in_pieces && converter_.IsExpanded(each)) return Outcome::kNoRoom;
     ntfs::RunList runs;
     if (!each.resident()) {
       if (IsRemade(file, each) && each.first_vcn() != 0) return Outcome::kNoRoom;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "fs_formats/ntfs/attribute_values.h"
-#include "fs_formats/ntfs/lznt1.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/index_reader.h"
@@ -76,6 +75,7 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
   boot_ = MakeBoot(source_.boot(), target_.info());
   placement_ =
       std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, keep_in_place);
+  expansion_ = std::make_unique<UnitExpansion>(*demand_, *placement_);
   const uint64_t cluster_bytes = boot_.ClusterBytes();
   remade_.record_bitmap =
       placement_->Allocate(BitmapClusters(source_.record_count(), cluster_bytes));
@@ -94,7 +94,8 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
   boot_.mirror_cluster = place_of(source_.boot().mirror_cluster);
 
   used_records_ = maps_.used_records;
-  converter_ = std::make_unique<AttributeConverter>(source_, boot_, map, remade_, kept_files_);
+  converter_ =
+      std::make_unique<AttributeConverter>(source_, boot_, map, *expansion_, remade_, kept_files_);
   records_ =
       std::make_unique<RecordPass>(source_, boot_, *converter_, map, *placement_, used_records_);
   records_->Prepare();
@@ -121,7 +122,7 @@ void VolumeCopy::Unplanned(Action action) {
 
 void VolumeCopy::Write() {
   mover_->Run();
-  Unplanned([&] { ExpandUnits(); });
+  Unplanned([&] { expansion_->Write(target_); });
   records_->Write(target_volume_);
   Unplanned([&] { ConvertIndexes(); });
   WriteMirror();
@@ -144,37 +145,6 @@ std::optional<uint64_t> VolumeCopy::FindNewPlace(uint64_t sector) const {
   const auto found = placement_->map().Find((sector - start) / ratio_.unit_sectors);
   if (!found) return std::nullopt;
   return target_.info().start_sector + found->target * ratio_.unit_sectors;
-}
-
-// Parts of files that cannot stay compressed lie, still compressed, at the beginning of their
-// place.
-void VolumeCopy::ExpandUnits() {
-  const uint32_t sectors = ratio_.unit_sectors;
-  const uint64_t unit_bytes = uint64_t{sectors} * boot_.sector_size;
-  AlignedBuffer compressed;
-  AlignedBuffer plain;
-  for (const UnitToExpand& unit : demand_->to_expand()) {
-    const uint64_t part = unit.length * unit_bytes;
-    const uint64_t size = unit.sources.size() * part;
-    if (compressed.size() != size) {
-      compressed = AlignedBuffer(size);
-      plain = AlignedBuffer(size);
-    }
-    const auto for_each_part = [&](auto transfer) {
-      for (size_t i = 0; i < unit.sources.size(); ++i) {
-        const auto place = placement_->map().Find(unit.sources[i]);
-        if (!place) ThrowInternalError(Here(), "Internal error: compressed data lost");
-        transfer(place->target * sectors, unit.length * sectors, i * part);
-      }
-    };
-    for_each_part([&](uint64_t sector, uint64_t count, uint64_t offset) {
-      target_.ReadSectors(sector, count, compressed.data() + offset);
-    });
-    ntfs::DecompressLznt1(compressed, plain);
-    for_each_part([&](uint64_t sector, uint64_t count, uint64_t offset) {
-      target_.WriteSectors(sector, count, plain.data() + offset);
-    });
-  }
 }
 
 void VolumeCopy::ConvertIndexes() {

@@ -47,7 +47,6 @@ class VolumeCopy {
  private:
   void AlignTarget();
   void PlanClusters(bool keep_in_place);
-  void ExpandUnits();
   void ConvertIndexes();
   void ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root);
   void WriteMirror();
@@ -69,6 +68,7 @@ class VolumeCopy {
   std::unique_ptr<ClusterDemand> demand_;
   RemadeFiles remade_;
   std::unique_ptr<ClusterPlacement> placement_;
+  std::unique_ptr<UnitExpansion> expansion_;
   std::unique_ptr<AttributeConverter> converter_;
   std::unique_ptr<RecordPass> records_;
   std::unique_ptr<DataMover> mover_;
