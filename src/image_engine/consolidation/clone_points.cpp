@@ -68,7 +68,13 @@ class PointCloner {
       ForEachItem(point, [&](uint32_t item) { PlanItem(item); });
     }
     moves_.Sort();
-    if (target_.stored) known_chunks_.AddPartitions(*target_.stored, next_.items);
+    if (target_.stored) {
+      for (const ImageItem& item : next_.items) {
+        if (const auto* partition = item.As<PartitionItem>()) {
+          AddKnownChunks(*target_.stored, *partition, known_chunks_);
+        }
+      }
+    }
     remaining_ = moves_.TotalSize();
     progress_.SetReceiver(options_.control.progress, options_.control.progress_counter);
     progress_.Start(remaining_, 1);
@@ -224,7 +230,7 @@ class PointCloner {
       digests = ReadChunkDigests(source_.stream, partition, stored);
     }
     ChunkHashTable& known =
-        known_chunks_.GetTable(stream.chunk_geometry(), stream.GetCompressionId());
+        GetTable(known_chunks_, stream.chunk_geometry(), stream.GetCompressionId());
 
     const Bitmap metadata =
         ReadItemBitmap(source_.stream, partition.ranges[PartitionItem::kMetadataChunks]);
@@ -247,7 +253,7 @@ class PointCloner {
         recompressor->Process(record, chunk < metadata.count() && metadata.Test(chunk));
       }
       WriteChunk(move, record);
-      if (!digests.empty()) known.InsertOrUpdate(digests[n], {move.to, move.new_size});
+      if (!digests.empty()) known.InsertOrUpdate({{move.to, move.new_size}, digests[n]});
     }
   }
 
@@ -329,8 +335,8 @@ class PointCloner {
   ImageStreamInfo next_;                     // what the target says in the end
   std::map<uint32_t, uint32_t> new_places_;  // of the source's items
   ChunkMoves moves_;
-  KnownChunks known_chunks_;  // of the target
-  uint64_t remaining_ = 0;    // bytes of chunks
+  ChunkHashTables known_chunks_;  // of the target
+  uint64_t remaining_ = 0;        // bytes of chunks
   uint64_t done_ = 0;
   uint64_t data_size_ = 0;  // of the point in time at hand
   StreamProgress progress_;
