@@ -25,7 +25,9 @@ TEST(ChunkHashTableTest, FindsEveryChunkAndNoOther) {
   for (uint32_t i = 1; i <= 10000; ++i) {
     const KnownChunk chunk{{i, 1}, DigestOf(i)};
     EXPECT_EQ(i % 3 == 0 ? table.Append(chunk) : table.FindOrInsert(chunk), i);
-    if (i < 20) EXPECT_FALSE(table.Lookup(DigestOf(0)));
+    if (i < 20) {
+      EXPECT_FALSE(table.Lookup(DigestOf(0)));
+    }
   }
   for (uint32_t i = 1; i <= 10000; ++i) {
     const auto found = table.Lookup(DigestOf(i));

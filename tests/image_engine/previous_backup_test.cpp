@@ -39,7 +39,7 @@ struct Image : ImageMaker {
   const PartitionItem& partition(uint32_t item) { return *info.items.Get<PartitionItem>(item); }
 
   // How many of a partition's chunks are known.
-  size_t CountKnown(NewPointInTime& target, uint32_t item) {
+  size_t CountKnown(uint32_t item) {
     ChunkHashTable& table = GetTable(target.known_chunks, kGeometry, compression::kFast);
     size_t known = 0;
     for (const Md5::Digest& digest : Digests(item)) known += table.Lookup(digest).has_value();
@@ -61,8 +61,8 @@ TEST(PreviousBackupTest, TakesOverTheLatestBackupOfAPartition) {
   other.info.start_sector = 1;
   const PartitionItem* partitions[] = {&same, &other};
   LoadPreviousChunkMaps(image.target, partitions, true, nullptr);
-  EXPECT_EQ(image.CountKnown(image.target, 5), image.Digests(5).size());
-  EXPECT_EQ(image.CountKnown(image.target, 1), 0u);
+  EXPECT_EQ(image.CountKnown(5), image.Digests(5).size());
+  EXPECT_EQ(image.CountKnown(1), 0u);
 
   const PreviousBackup previous = SelectPreviousBackup(image.target, same, 2);
   ASSERT_TRUE(previous.chunks);
@@ -84,9 +84,26 @@ TEST(PreviousBackupTest, KnowsTheDataOfEarlierPoints) {
     image.target.deduplication = deduplication;
     const PartitionItem* partitions[] = {&image.partition(5)};
     LoadPreviousChunkMaps(image.target, partitions, true, nullptr);
-    EXPECT_EQ(image.CountKnown(image.target, 1) > 0, first);
-    EXPECT_EQ(image.CountKnown(image.target, 3) > 0, second);
-    EXPECT_EQ(image.CountKnown(image.target, 5), image.Digests(5).size());
+    EXPECT_EQ(image.CountKnown(1) > 0, first);
+    EXPECT_EQ(image.CountKnown(3) > 0, second);
+    EXPECT_EQ(image.CountKnown(5), image.Digests(5).size());
+  }
+}
+
+TEST(PreviousBackupTest, RemembersVeryMuchDataInAFilter) {
+  for (const uint64_t hashes : {149'796, 149'797}) {
+    Image image;
+    Bytes& bytes = image.file.bytes();
+    image.info.items.Get<PartitionItem>(1)->ranges[PartitionItem::kChunkDigests] = {bytes.size(),
+                                                                                    16 * hashes};
+    bytes.resize(bytes.size() + 16 * hashes, 0x55);
+    image.info.items.Get<PartitionItem>(3)->ranges[PartitionItem::kChunkDigests] = {};
+    image.target.deduplication = Deduplication::kAllPoints;
+    const PartitionItem* partitions[] = {&image.partition(5)};
+    LoadPreviousChunkMaps(image.target, partitions, true, nullptr);
+    Md5::Digest digest;
+    digest.fill(0x55);
+    EXPECT_EQ(image.target.known_hashes.MayHold(digest), hashes == 149'797);
   }
 }
 
@@ -96,15 +113,15 @@ TEST(PreviousBackupTest, ChoosesThePointsToBuildOn) {
     std::vector<uint32_t> types;
     uint32_t type;
     std::vector<uint32_t> chosen;
-    std::optional<uint32_t> base;
+    std::optional<uint32_t> base;  // its item
   };
   const Case cases[] = {
       {{0, 2, 2}, 0, {}, std::nullopt},
-      {{0, 2, 2}, 2, {0, 1, 2}, 2},
+      {{0, 2, 2}, 2, {0, 1, 2}, 4},
       {{0, 1, 1}, 1, {0}, 0},
-      {{0, 1, 2, 1, 2}, 2, {0, 3, 4}, 4},
-      {{0, 2, 4, 2, 4, 2}, 2, {0, 1, 4, 5}, 5},
-      {{0, 2, 4, 2}, 4, {0, 1}, 1},
+      {{0, 1, 2, 1, 2}, 2, {0, 3, 4}, 8},
+      {{0, 2, 4, 2, 4, 2}, 2, {0, 1, 4, 5}, 10},
+      {{0, 2, 4, 2}, 4, {0, 1}, 2},
   };
   for (const Case& each : cases) {
     ImageList items;
@@ -128,9 +145,7 @@ TEST(PreviousBackupTest, ChoosesThePointsToBuildOn) {
       chosen.push_back(partition.item / 2);
     }
     EXPECT_EQ(chosen, each.chosen);
-    const auto base = FindBasePointInTime(items, 0, end);
-    EXPECT_EQ(base.has_value(), each.base.has_value());
-    if (base && each.base) EXPECT_EQ(*base, 2 * *each.base);
+    EXPECT_EQ(FindBasePointInTime(items, 0, end), each.base);
   }
 }
 
