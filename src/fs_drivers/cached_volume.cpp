@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/file_system_cache.h"
 
 namespace {
@@ -156,16 +157,12 @@ void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referen
     return {};
   };
 
-  Common::Error failure;
+  Attempts attempts;
   while (const BlockRef block = next_dirty()) {
     first = block.first_sector() + 1;
-    try {
-      WriteBack(block);
-    } catch (const Common::Error& error) {
-      if (!failure) failure = error;
-    }
+    attempts.Try([&] { WriteBack(block); });
   }
-  if (failure) throw failure;
+  attempts.ThrowFailure();
 }
 
 void CachedVolume::WriteBack(const BlockRef& block) {

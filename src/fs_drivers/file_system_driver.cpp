@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fs_drivers/driver_objects.h"
+#include "fs_drivers/failure.h"
 #include "platform/last_error.h"
 
 namespace {
@@ -52,17 +53,10 @@ void FileSystemDriver::Close() noexcept {
 }
 
 void FileSystemDriver::Flush() {
-  Common::Error failure;
-  const auto attempt = [&](auto&& action) {
-    try {
-      action();
-    } catch (const Common::Error& error) {
-      if (!failure) failure = error;
-    }
-  };
-  for (FileObject* file : writers_) attempt([&] { file->Flush(); });
-  attempt([&] { FlushCache(); });
-  if (failure) throw failure;
+  Attempts attempts;
+  for (FileObject* file : writers_) attempts.Try([&] { file->Flush(); });
+  attempts.Try([&] { FlushCache(); });
+  attempts.ThrowFailure();
 }
 
 void FileSystemDriver::Control(control_request& request) {

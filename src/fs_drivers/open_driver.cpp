@@ -30,11 +30,8 @@ std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
 
 // In the order in which they are asked: FAT, NTFS, ReFS, ext, HFS+.
 constexpr std::initializer_list<Probe> kProbes = {
-    ProbeWith<FATDriver>,
-    ProbeWith<ntfs::NTFSDriver>,
-    ProbeWith<ReFSDriver>,
-    ProbeWith<extfs::ExtfsDriver>,
-    ProbeWith<hfsplus::HFSPlusDriver>,
+    ProbeWith<FATDriver>,          ProbeWith<ntfs::NTFSDriver>,       ProbeWith<ReFSDriver>,
+    ProbeWith<extfs::ExtfsDriver>, ProbeWith<hfsplus::HFSPlusDriver>,
 };
 
 }  // namespace

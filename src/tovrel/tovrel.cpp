@@ -34,12 +34,13 @@ uint32_t ErrorFromErrno() {
   return platform::GetLastError();
 }
 
-// Asks for the whole file; the system frees it with the descriptor.
+// Asks for the whole file. False when somebody else has it; a network share without a lock service
+// keeps nobody out.
 bool Lock(const TovrelHandleBody& volume, short kind) {
   struct flock lock = {};
   lock.l_type = kind;
   lock.l_whence = SEEK_SET;
-  return fcntl(volume.file.get(), F_OFD_SETLK, &lock) == 0;
+  return fcntl(volume.file.get(), F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
 // A device that is mounted can be read, but O_EXCL keeps it from being written to.
@@ -140,6 +141,9 @@ uint32_t tvWriteVolume(TovrelHandle volume, uint64_t first, uint32_t count, cons
 }
 
 uint32_t tvClose(TovrelHandle volume) {
+  // A process that the host is just starting may still hold a copy of the descriptor, which would
+  // keep the lock.
+  Lock(*volume, F_UNLCK);
   delete volume;
   return kSuccess;
 }

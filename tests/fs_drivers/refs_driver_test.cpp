@@ -90,11 +90,12 @@ TEST_F(ReFS, ListingsTellEverything) {
     names.push_back(WideToUtf8(entry->name()) + " " +
                     std::to_string(static_cast<uint32_t>(entry->kind())) + " " +
                     WideToUtf8(entry->link_target()));
-    EXPECT_EQ(entry->modified_time(), 1234567890000);
+    EXPECT_EQ(entry->modified_time(), entry->name() == u"spoiled" ? 0 : 1234567890000);
   }
-  EXPECT_EQ(names, (std::vector<std::string>{
-                       "Checked 0 ", "empty 0 ", "folder 128 ", "Große Datei 0 ",
-                       "junction 150 C:\\", "link 5 folder\\inner.txt", "many 128 ", "partly 0 "}));
+  EXPECT_EQ(names,
+            (std::vector<std::string>{"Checked 0 ", "empty 0 ", "folder 128 ", "Große Datei 0 ",
+                                      "junction 150 C:\\", "link 5 folder\\inner.txt", "many 128 ",
+                                      "partly 0 ", "spoiled 0 "}));
 
   const std::unique_ptr<rio_dir> many(root->open_dir(u"many"));
   size_t count = 0;

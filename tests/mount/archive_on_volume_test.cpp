@@ -22,6 +22,16 @@ constexpr char kExtractFat[] = "mcopy -s -i volume '::/*' out";
 constexpr char kCheckExt[] = "e2fsck -fn volume";
 constexpr char kExtractExt[] = "debugfs -R 'rdump / out' volume && rm -r out/lost+found";
 
+// The archive's first block stands only in the journal, which nobody has replayed.
+#define MAKE_UNCLEAN_EXT4(features, journal)                               \
+  "truncate -s 24M volume && mke2fs -q -t ext4 -b 1024 -O " features       \
+  " -d files volume &&"                                                    \
+  "block=$(debugfs -R 'bmap /backups/backup.zar 0' volume 2>/dev/null) &&" \
+  "dd if=volume of=saved bs=1024 skip=$block count=1 &&"                   \
+  "printf 'jo " journal                                                    \
+  "\\njw -b %s saved\\njc\\n' $block | debugfs -w -f - volume &&"          \
+  "dd if=/dev/zero of=volume bs=1024 seek=$block count=1 conv=notrunc"
+
 #define MAKE_NTFS(cluster_size)                                                        \
   "truncate -s 16M volume && mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " cluster_size \
   " volume &&"                                                                         \
@@ -38,14 +48,10 @@ const FileSystem kFileSystems[] = {
     {"Ntfs4096", MAKE_NTFS("4096"), kCheckNtfs, kExtractNtfs},
     {"Ntfs65536", MAKE_NTFS("65536"), kCheckNtfs, kExtractNtfs},
     {"Ext2", "mke2fs -t ext2 -b 1024 -d files volume 12M", kCheckExt, kExtractExt},
-    // The archive's first block stands only in the journal, which nobody has replayed.
-    {"Ext4Unclean",
-     "truncate -s 24M volume && mke2fs -q -t ext4 -b 1024 -O ^metadata_csum -d files volume &&"
-     "block=$(debugfs -R 'bmap /backups/backup.zar 0' volume 2>/dev/null) &&"
-     "dd if=volume of=saved bs=1024 skip=$block count=1 &&"
-     "printf 'jo\\njw -b %s saved\\njc\\n' $block | debugfs -w -f - volume &&"
-     "dd if=/dev/zero of=volume bs=1024 seek=$block count=1 conv=notrunc",
-     kCheckExt, kExtractExt},
+    {"Ext3", "mke2fs -t ext3 -b 1024 -d files volume 12M", kCheckExt, kExtractExt},
+    {"Ext4", "mke2fs -t ext4 -b 4096 -O ^metadata_csum -d files volume 24M", kCheckExt,
+     kExtractExt},
+    {"Ext4Unclean", MAKE_UNCLEAN_EXT4("^metadata_csum", ""), kCheckExt, kExtractExt},
     {"HfsPlus",
      "truncate -s 20M volume && $fixtures/hfsplus.py format volume --node 8192 --files files",
      "$fixtures/hfsplus.py check volume", "tsk_recover -a -f hfs volume out && rm out/\\$*"},
@@ -138,13 +144,16 @@ TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
 }
 
 // With checksums that the library does not keep.
-const FileSystem kReadOnlyExt4 = {"Ext4WithChecksums",
-                                  "mke2fs -t ext4 -O metadata_csum -d files volume 12M", kCheckExt,
-                                  kExtractExt};
+const FileSystem kReadOnlyExt4[] = {
+    {"Ext4WithChecksums", "mke2fs -t ext4 -O metadata_csum -d files volume 12M", kCheckExt,
+     kExtractExt},
+    {"UncleanExt4WithChecksums", MAKE_UNCLEAN_EXT4("metadata_csum,metadata_csum_seed", "-c -v 3"),
+     kCheckExt, kExtractExt},
+};
 
 class ArchiveOnReadOnlyVolume : public ArchiveOnVolume {};
 
-INSTANTIATE_TEST_SUITE_P(Prepare, ArchiveOnReadOnlyVolume, testing::Values(kReadOnlyExt4),
+INSTANTIATE_TEST_SUITE_P(Prepare, ArchiveOnReadOnlyVolume, testing::ValuesIn(kReadOnlyExt4),
                          testing::PrintToStringParamName());
 
 TEST_P(ArchiveOnReadOnlyVolume, IsPreparedInTheMountFolderOnly) {

@@ -6,7 +6,7 @@
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/ext_file.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/ext/attribute_block.h"
 #include "kernel/bytes.h"
 #include "kernel/text/utf.h"

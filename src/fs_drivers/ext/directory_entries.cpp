@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/ext/directory_index.h"
 #include "fs_formats/ext/name_hash.h"
 #include "kernel/text/utf.h"

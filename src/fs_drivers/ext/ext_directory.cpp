@@ -4,7 +4,7 @@
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/ext_file.h"
 #include "fs_drivers/ext/ext_iterator.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "kernel/text/utf.h"
 
 namespace extfs {

@@ -5,10 +5,10 @@
 
 #include "fs_drivers/ext/ext_directory.h"
 #include "fs_drivers/ext/ext_file.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ext/inode.h"
-#include "fs_processors/partition_operation.h"
+#include "fs_processors/ext/ext_processor.h"
 #include "kernel/text/utf.h"
 
 namespace extfs {
@@ -78,16 +78,17 @@ void ExtfsDriver::ReadSuperblock() {
 }
 
 void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
-  PartitionInfo info;
-  info.drive = &volume.device;
-  info.sector_size = SectorSize();
-  info.start_sector = volume.first_sector;
-  info.sector_count = volume.sector_count;
-  info.probe_mask = 1u << static_cast<uint32_t>(FileSystemKind::kExt4) |
-                    1u << static_cast<uint32_t>(FileSystemKind::kExt3);
+  PartitionPlace place;
+  place.drive = &volume.device;
+  place.sector_size = SectorSize();
+  place.start_sector = volume.first_sector;
+  place.sector_count = volume.sector_count;
   std::unique_ptr<resizer::BlockRemapDisk> replay;
   try {
-    replay = resizer::GetJournalReplayDisk(info);
+    resizer::Ext4fsProcessor processor;
+    processor.SetPlacement(place);
+    processor.LoadForReading();
+    replay = processor.GetJournalReplayDisk();
   } catch (const Common::Error& cause) {
     Common::Error error(Here(), file_errors::kFileCorrupted);
     error.SetSuberror(cause);
@@ -100,13 +101,15 @@ void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
 
 void ExtfsDriver::CheckFeatures() {
   constexpr uint32_t kLinux = 0;
-  const bool is_known = HasOnly(superblock_, superblock::kIncompatibleFeatures,
-                                {ext::kFileTypes, ext::kNeedsRecovery, ext::kMetaGroups,
-                                 ext::kExtents, ext::k64Bit, ext::kFlexibleGroups}) &&
-                        superblock_.Get(superblock::kRevision) <= 1 &&
-                        superblock_.Get(superblock::kCreatorOs) == kLinux;
+  const bool is_known =
+      HasOnly(superblock_, superblock::kIncompatibleFeatures,
+              {ext::kFileTypes, ext::kNeedsRecovery, ext::kMetaGroups, ext::kExtents, ext::k64Bit,
+               ext::kFlexibleGroups, ext::kChecksumSeed}) &&
+      superblock_.Get(superblock::kRevision) <= 1 &&
+      superblock_.Get(superblock::kCreatorOs) == kLinux;
   if (!is_known) Fail(Here(), file_errors::kNotSupported);
   read_only_ |=
+      superblock_.Has(ext::kChecksumSeed) ||
       !HasOnly(superblock_, superblock::kReadOnlyFeatures,
                {ext::kSparseCopies, ext::kLargeFiles, ext::kHugeFiles, ext::kDescriptorChecksums,
                 ext::kManySubdirectories, ext::kExtraInodeSize});
@@ -287,21 +290,13 @@ ExtfsInodeAllocator& ExtfsDriver::inode_allocator() {
   return *inode_allocator_;
 }
 
-// Whatever fails, the rest is stored.
 void ExtfsDriver::Flush() {
-  Common::Error failure;
-  const auto attempt = [&](auto&& steps) {
-    try {
-      steps();
-    } catch (const Common::Error& error) {
-      if (!failure) failure = error;
-    }
-  };
-  attempt([&] { inodes_.WriteBackAll(); });
-  attempt([&] { StoreDescriptors(); });
-  attempt([&] { StoreSuperblock(); });
-  attempt([&] { FileSystemDriverPosix::Flush(); });
-  if (failure) throw failure;
+  Attempts attempts;
+  attempts.Try([&] { inodes_.WriteBackAll(); });
+  attempts.Try([&] { StoreDescriptors(); });
+  attempts.Try([&] { StoreSuperblock(); });
+  attempts.Try([&] { FileSystemDriverPosix::Flush(); });
+  attempts.ThrowFailure();
 }
 
 // Only those that everybody reads: the copies in other groups stay as they were made.

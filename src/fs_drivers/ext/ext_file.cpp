@@ -6,7 +6,7 @@
 
 #include "fs_drivers/ext/backup_object.h"
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 
 namespace extfs {
 

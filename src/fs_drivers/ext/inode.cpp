@@ -4,7 +4,7 @@
 
 #include "file_access/windows/file_times.h"
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/ext/extent_tree.h"
 
 namespace extfs {

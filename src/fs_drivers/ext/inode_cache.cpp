@@ -1,8 +1,8 @@
 #include "fs_drivers/ext/inode_cache.h"
 
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
 #include "fs_drivers/ext/inode.h"
+#include "fs_drivers/failure.h"
 
 namespace extfs {
 
@@ -50,15 +50,12 @@ void ExtfsInodeCache::MakeRoom() {
 }
 
 void ExtfsInodeCache::WriteBackAll() {
-  Common::Error failure;
+  Attempts attempts;
   for (auto& [index, known] : inodes_) {
-    try {
-      known.inode->WriteBack();
-    } catch (const Common::Error& error) {
-      if (!failure) failure = error;
-    }
+    ExtfsInode& inode = *known.inode;
+    attempts.Try([&] { inode.WriteBack(); });
   }
-  if (failure) throw failure;
+  attempts.ThrowFailure();
 }
 
 }  // namespace extfs

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
 #include "fs_drivers/ext/inode.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/ext/indirect_blocks.h"
 #include "kernel/bytes.h"
 

@@ -2,9 +2,9 @@
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/extents_location.h"
-#include "fs_drivers/ext/failure.h"
 #include "fs_drivers/ext/inode.h"
 #include "fs_drivers/ext/legacy_location.h"
+#include "fs_drivers/failure.h"
 
 namespace extfs {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fs_drivers/ext/ext_driver.h"
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/bitmap.h"
 
 namespace extfs {

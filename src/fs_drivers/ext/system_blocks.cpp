@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fs_drivers/ext/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/bitmap.h"
 
 namespace extfs {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <vector>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/metadata.h"
 
 namespace hfsplus {

@@ -1,6 +1,6 @@
 #include "fs_drivers/hfsplus/attributes_file.h"
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/metadata.h"
 
 namespace hfsplus {

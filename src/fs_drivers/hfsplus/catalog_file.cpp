@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "file_access/windows/file_times.h"
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/metadata.h"
 #include "fs_formats/hfsplus/date.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/bytes.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "file_access/windows/file_times.h"
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_backup.h"
 #include "fs_drivers/hfsplus/hfsplus_file.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "file_access/windows/file_times.h"
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_directory.h"
 #include "fs_drivers/hfsplus/hfsplus_file.h"
 #include "fs_formats/hfsplus/date.h"

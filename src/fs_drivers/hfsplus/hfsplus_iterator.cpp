@@ -1,6 +1,6 @@
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_file.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/text/utf.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_formats/hfsplus/journal.h"
 
 namespace hfsplus {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 
 namespace hfsplus {
 

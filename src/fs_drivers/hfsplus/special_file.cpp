@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/metadata.h"
 
 namespace hfsplus {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "fs_drivers/hfsplus/failure.h"
+#include "fs_drivers/failure.h"
 
 namespace hfsplus {
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "fs_drivers/refs/refs_driver.h"
+#include "kernel/bytes.h"
 
 class ReFSDriver::ReFSDirectory final : public FileSystemDriver::DirectoryObject {
  public:
@@ -59,10 +60,10 @@ class ReFSDriver::ReFSIterator final : public FileSystemDriver::IteratorObject {
   uint64_t GetSize() override;
   uint64_t GetAllocatedSize() override;
   object_kind GetKind() override;
-  int64_t GetModificationTime() override;
-  int64_t GetChangeTime() override;
-  int64_t GetCreationTime() override;
-  int64_t GetAccessTime() override;
+  int64_t GetModificationTime() override { return facts_.modified; }
+  int64_t GetChangeTime() override { return facts_.changed; }
+  int64_t GetCreationTime() override { return facts_.created; }
+  int64_t GetAccessTime() override { return facts_.accessed; }
   bool IsHidden() override { return (GetAttributes() & 0x02) != 0; }
   uint64_t GetFileId() override;
   uint64_t GetPhysicalLocation() override;
@@ -76,7 +77,7 @@ class ReFSDriver::ReFSIterator final : public FileSystemDriver::IteratorObject {
  private:
   // What the volume keeps about an entry, wherever that lies for its kind.
   struct Facts {
-    uint64_t created = 0, modified = 0, changed = 0, accessed = 0;  // as Windows files have them
+    int64_t created = 0, modified = 0, changed = 0, accessed = 0;
     uint32_t attributes = 0;
     uint32_t reparse_tag = 0;
     uint64_t size = 0, allocated_size = 0;
@@ -85,6 +86,7 @@ class ReFSDriver::ReFSIterator final : public FileSystemDriver::IteratorObject {
 
   void SetRecord(TableRecord record);
   void ReadFacts();
+  void ReadTimes(ByteReader& reader);
   std::u16string ReadLinkTarget();
 
   const std::shared_ptr<ReFSDirectory> directory_;

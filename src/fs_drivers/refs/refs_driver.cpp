@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/refs/checksums.h"
 #include "fs_drivers/refs/refs_directory.h"
 #include "kernel/bytes.h"
@@ -11,10 +12,6 @@ namespace {
 
 constexpr TableId kObjectTable{0, 2};
 constexpr TableId kVolumeInformation{0, 0x500};
-
-void Require(bool holds) {
-  if (!holds) throw Common::Error(Here(), file_errors::kFileCorrupted);
-}
 
 // Superblocks and checkpoints carry a reference to themselves, made when it was still zeros.
 // `place` is where the page says how far from its start that is, and how long.
@@ -44,14 +41,16 @@ std::u16string TextFrom(ByteSpan bytes) {
 }  // namespace
 
 PageReference ReadPageReference(ByteSpan bytes) {
-  Require(bytes.size() >= kPageReferenceSize && LoadLe<uint32_t>(&bytes[8]) == 0x08020000 &&
-          LoadLe<uint32_t>(&bytes[12]) == 8);
+  RequireSound(bytes.size() >= kPageReferenceSize && LoadLe<uint32_t>(&bytes[8]) == 0x08020000 &&
+                   LoadLe<uint32_t>(&bytes[12]) == 8,
+               Here());
   return {LoadLe<uint64_t>(&bytes[0]), LoadLe<uint64_t>(&bytes[16])};
 }
 
 // The 16 extra bytes of a block keep a page's checksum and whether it was worked out.
 ReFSDriver::ReFSDriver(const DriverVolume& volume) : FileSystemDriverWindows(volume, 16) {
-  Require(volume.filter.bit_count == 0);  // nothing here is numbered as a filter needs it
+  // Nothing here is numbered as a filter needs it.
+  RequireSound(volume.filter.bit_count == 0, Here());
   ReadBootSector(volume.boot_sector);
   const PageReference root = FindObjectTable();
   objects_ =
@@ -63,20 +62,23 @@ void ReFSDriver::ReadBootSector(ByteSpan sector) {
   constexpr uint32_t kClusterSize = 65536;
   constexpr uint64_t kMegabyte = 1 << 20;
   const uint32_t sector_size = SectorSize();
-  Require(sector_size >= 512 && sector_size <= kReFSPageSize && sector.size() >= sector_size);
+  RequireSound(sector_size >= 512 && sector_size <= kReFSPageSize && sector.size() >= sector_size,
+               Here());
   const auto header_size = LoadLe<uint16_t>(&sector[20]);
-  Require(std::memcmp(&sector[3], "ReFS\0\0\0\0", 8) == 0 &&
-          std::memcmp(&sector[16], "FSRS", 4) == 0 && header_size >= 88 &&
-          header_size <= sector_size);
+  RequireSound(std::memcmp(&sector[3], "ReFS\0\0\0\0", 8) == 0 &&
+                   std::memcmp(&sector[16], "FSRS", 4) == 0 && header_size >= 88 &&
+                   header_size <= sector_size,
+               Here());
   // All but the checksum itself.
   const uint16_t checksum =
       ReFSChecksum16(sector.subspan(24, header_size - 24), ReFSChecksum16(sector.subspan(3, 19)));
   const auto sectors = LoadLe<uint64_t>(&sector[24]);
-  Require(LoadLe<uint16_t>(&sector[22]) == checksum && sectors <= SectorCount() &&
-          sectors >= 512 * kMegabyte / sector_size &&
-          sectors % (64 * kMegabyte / sector_size) == 0 &&
-          LoadLe<uint32_t>(&sector[32]) == sector_size &&
-          LoadLe<uint32_t>(&sector[36]) == kClusterSize / sector_size && sector[40] == 1);
+  RequireSound(LoadLe<uint16_t>(&sector[22]) == checksum && sectors <= SectorCount() &&
+                   sectors >= 512 * kMegabyte / sector_size &&
+                   sectors % (64 * kMegabyte / sector_size) == 0 &&
+                   LoadLe<uint32_t>(&sector[32]) == sector_size &&
+                   LoadLe<uint32_t>(&sector[36]) == kClusterSize / sector_size && sector[40] == 1,
+               Here());
   page_count_ = sectors / PageSectors();
 }
 
@@ -86,10 +88,13 @@ std::vector<uint64_t> ReFSDriver::FindCheckpoints() {
     const ByteSpan page = block.bytes();
     if (!RefersToItself(page, number, 88, 160)) continue;
     const auto list = LoadLe<uint32_t>(&page[80]), count = LoadLe<uint32_t>(&page[84]);
-    Require(list >= 160 && list <= page.size() && count >= 2 && count <= (page.size() - list) / 8);
+    RequireSound(
+        list >= 160 && list <= page.size() && count >= 2 && count <= (page.size() - list) / 8,
+        Here());
     std::vector<uint64_t> checkpoints(count);
     std::memcpy(checkpoints.data(), &page[list], count * 8);
-    Require(std::ranges::all_of(checkpoints, [&](uint64_t p) { return ArePages(p, 1); }));
+    RequireSound(std::ranges::all_of(checkpoints, [&](uint64_t p) { return ArePages(p, 1); }),
+                 Here());
     return checkpoints;
   }
   throw Common::Error(Here(), file_errors::kFileCorrupted);
@@ -107,11 +112,12 @@ PageReference ReFSDriver::FindObjectTable() {
       newest = std::move(block);
     }
   }
-  Require(static_cast<bool>(newest));
+  RequireSound(static_cast<bool>(newest), Here());
   const ByteSpan page = newest.bytes();
   const auto offset = LoadLe<uint32_t>(&page[92]);
-  Require(LoadLe<uint32_t>(&page[88]) == 6 && offset >= 96 &&
-          offset <= page.size() - kPageReferenceSize);
+  RequireSound(LoadLe<uint32_t>(&page[88]) == 6 && offset >= 96 &&
+                   offset <= page.size() - kPageReferenceSize,
+               Here());
   return ReadPageReference(page.subspan(offset, kPageReferenceSize));
 }
 
@@ -126,17 +132,18 @@ void ReFSDriver::ReadUpperCaseTable(ReFSTreeCursor& information) {
   constexpr uint64_t kUpperCase = 0x530;
   constexpr uint32_t kPages = 8;
   const auto holder = information.Seek(QWordComparison(kUpperCase));
-  Require(holder.has_value());
+  RequireSound(holder.has_value(), Here());
   const auto place = ReFSTreeCursor(*this, kVolumeInformation, holder->Value()).Next();
   const auto is_first_region = [](ByteSpan bytes) {
     return LoadLe<uint64_t>(&bytes[0]) == 0 && LoadLe<uint64_t>(&bytes[8]) == kPages;
   };
-  Require(place && place->key.size() == 16 && is_first_region(place->key) &&
-          place->value.size() >= 32 + kPages * 8 && is_first_region(place->value) &&
-          LoadLe<uint32_t>(&place->value[24]) == 0x08020001 &&
-          LoadLe<uint32_t>(&place->value[28]) == kPages * 8);
+  RequireSound(place && place->key.size() == 16 && is_first_region(place->key) &&
+                   place->value.size() >= 32 + kPages * 8 && is_first_region(place->value) &&
+                   LoadLe<uint32_t>(&place->value[24]) == 0x08020001 &&
+                   LoadLe<uint32_t>(&place->value[28]) == kPages * 8,
+               Here());
   const auto first = LoadLe<uint64_t>(&place->value[16]);
-  Require(ArePages(first, kPages));
+  RequireSound(ArePages(first, kPages), Here());
 
   upper_case_.resize(0x10000);
   for (uint32_t i = 0; i < kPages; ++i) {
@@ -157,17 +164,17 @@ BlockRef ReFSDriver::GetPage(uint64_t page, uint64_t checksum) {
     StoreLe<uint64_t>(&known[8], TableChecksum64(block.bytes()));
     known[0] = 1;
   }
-  Require(LoadLe<uint64_t>(&known[8]) == checksum);
+  RequireSound(LoadLe<uint64_t>(&known[8]) == checksum, Here());
   return block;
 }
 
 PageBytes ReFSDriver::LoadTablePage(TableId table, const PageReference& reference) {
   constexpr uint32_t kHeaderSize = 48;
-  Require(ArePages(reference.page, 1));
+  RequireSound(ArePages(reference.page, 1), Here());
   BlockRef block = GetPage(reference.page, reference.checksum);
   const ByteSpan page = block.bytes();
   const TableId owner{LoadLe<uint64_t>(&page[16]), LoadLe<uint64_t>(&page[24])};
-  Require(LoadLe<uint64_t>(&page[0]) == reference.page && owner == table);
+  RequireSound(LoadLe<uint64_t>(&page[0]) == reference.page && owner == table, Here());
   return {std::move(block), page.subspan(kHeaderSize, kReFSPageSize - kHeaderSize)};
 }
 

@@ -1,14 +1,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/refs/refs_directory.h"
 #include "kernel/bytes.h"
 
 namespace {
-
-void Require(bool holds) {
-  if (!holds) throw Common::Error(Here(), file_errors::kFileCorrupted);
-}
 
 [[noreturn]] void RefuseChange(ErrorSiteId site) {
   throw Common::Error(site, file_errors::kReadOnly);
@@ -18,10 +15,10 @@ void Require(bool holds) {
 
 ReFSDriver::ReFSFile::ReFSFile(ReFSDriver& driver, TableId table, const PageBytes& stream)
     : driver_(driver), runs_(driver, table, stream) {
-  const ByteSpan description = TableNode::GetDescription(stream.bytes);
-  Require(description.size() >= 44);
-  size_ = LoadLe<uint64_t>(&description[20]);
-  valid_size_ = std::min(size_, LoadLe<uint64_t>(&description[28]));
+  const std::optional<ByteSpan> description = TableNode::FindDescription(stream.bytes);
+  RequireSound(description && description->size() >= 44, Here());
+  size_ = LoadLe<uint64_t>(&(*description)[20]);
+  valid_size_ = std::min(size_, LoadLe<uint64_t>(&(*description)[28]));
 }
 
 const ReFSDriver::ReFSFile::Run& ReFSDriver::ReFSFile::FindRun(uint64_t page) {
@@ -30,20 +27,21 @@ const ReFSDriver::ReFSFile::Run& ReFSDriver::ReFSFile::FindRun(uint64_t page) {
   const bool follows = run_.count > 0 && page == run_.first + run_.count;
   const auto record = follows ? runs_.Next() : runs_.Seek(RegionComparison(page));
   run_ = {};
-  Require(record && record->key.size() == 16 && record->value.size() >= 32);
+  RequireSound(record && record->key.size() == 16 && record->value.size() >= 32, Here());
   const ByteSpan value = record->value;
   Run run;
   run.first = LoadLe<uint64_t>(&value[0]);
   run.count = LoadLe<uint64_t>(&value[8]);
   run.place = LoadLe<uint64_t>(&value[16]);
   const auto kind = LoadLe<uint32_t>(&value[24]), checksum_bytes = LoadLe<uint32_t>(&value[28]);
-  Require(std::ranges::equal(record->key, value.first(16)) && run.Contains(page) &&
-          run.count <= ~run.first && driver_.ArePages(run.place, run.count) &&
-          checksum_bytes <= value.size() - 32);
+  RequireSound(std::ranges::equal(record->key, value.first(16)) && run.Contains(page) &&
+                   run.count <= ~run.first && driver_.ArePages(run.place, run.count) &&
+                   checksum_bytes <= value.size() - 32,
+               Here());
   if (kind == kWithChecksums) {
-    Require(run.count < 2048 && checksum_bytes == run.count * 8);
+    RequireSound(run.count < 2048 && checksum_bytes == run.count * 8, Here());
   } else {
-    Require(kind == kPlain && checksum_bytes == 0);
+    RequireSound(kind == kPlain && checksum_bytes == 0, Here());
   }
   run.checksums = value.subspan(32, checksum_bytes);
   run.memory = record->page;

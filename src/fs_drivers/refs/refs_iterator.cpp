@@ -32,10 +32,6 @@ uint64_t WidthOf(uint64_t value) {
   return 0;
 }
 
-int64_t ToTime(uint64_t file_time) {
-  return ExactFileTimeToUnixMs(static_cast<int64_t>(file_time));
-}
-
 }  // namespace
 
 void ReFSDriver::ReFSIterator::SetRecord(TableRecord record) {
@@ -74,6 +70,13 @@ bool ReFSDriver::ReFSIterator::Seek(std::u16string_view name) {
   return true;
 }
 
+void ReFSDriver::ReFSIterator::ReadTimes(ByteReader& reader) {
+  for (int64_t* time : {&facts_.created, &facts_.modified, &facts_.changed, &facts_.accessed}) {
+    *time = ExactFileTimeToUnixMs(static_cast<int64_t>(reader.Read<uint64_t>()));
+  }
+}
+
+// Of a record that is damaged nothing is known but its name: the others can still be listed.
 void ReFSDriver::ReFSIterator::ReadFacts() {
   constexpr size_t kSubdirectorySize = 72, kDescriptionSize = 116;
   facts_ = {};
@@ -83,21 +86,15 @@ void ReFSDriver::ReFSIterator::ReadFacts() {
     ByteReader reader(record_.value);
     facts_.id_low = reader.Read<uint64_t>();
     reader.Skip(8);
-    for (uint64_t* time : {&facts_.created, &facts_.modified, &facts_.changed, &facts_.accessed}) {
-      *time = reader.Read<uint64_t>();
-    }
+    ReadTimes(reader);
     reader.Seek(64);
     facts_.attributes = reader.Read<uint32_t>();
     facts_.reparse_tag = reader.Read<uint32_t>();
   } else if (kind == kFile) {
-    const ByteSpan description = TableNode::GetDescription(record_.value);
-    if (description.size() < kDescriptionSize) {
-      throw Common::Error(Here(), file_errors::kFileCorrupted);
-    }
-    ByteReader reader(description);
-    for (uint64_t* time : {&facts_.created, &facts_.modified, &facts_.changed, &facts_.accessed}) {
-      *time = reader.Read<uint64_t>();
-    }
+    const std::optional<ByteSpan> description = TableNode::FindDescription(record_.value);
+    if (!description || description->size() < kDescriptionSize) return;
+    ByteReader reader(*description);
+    ReadTimes(reader);
     facts_.attributes = reader.Read<uint32_t>();
     reader.Seek(40);
     facts_.id_low = reader.Read<uint64_t>();
@@ -116,10 +113,6 @@ std::unique_ptr<the_identifier> ReFSDriver::ReFSIterator::CreateReference() {
 
 uint64_t ReFSDriver::ReFSIterator::GetSize() { return facts_.size; }
 uint64_t ReFSDriver::ReFSIterator::GetAllocatedSize() { return facts_.allocated_size; }
-int64_t ReFSDriver::ReFSIterator::GetModificationTime() { return ToTime(facts_.modified); }
-int64_t ReFSDriver::ReFSIterator::GetChangeTime() { return ToTime(facts_.changed); }
-int64_t ReFSDriver::ReFSIterator::GetCreationTime() { return ToTime(facts_.created); }
-int64_t ReFSDriver::ReFSIterator::GetAccessTime() { return ToTime(facts_.accessed); }
 
 object_kind ReFSDriver::ReFSIterator::GetKind() {
   const uint32_t tag = (facts_.attributes & kReparsePoint) != 0 ? facts_.reparse_tag : 0;

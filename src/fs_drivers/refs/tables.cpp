@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/refs/refs_driver.h"
 #include "kernel/bytes.h"
 
@@ -12,24 +13,20 @@ constexpr uint32_t kEntryHeaderSize = 16;
 constexpr uint16_t kBranch = 0x02;  // counts on the last entry of a node
 constexpr size_t kMostLevels = 32;
 
-void Require(bool holds) {
-  if (!holds) throw Common::Error(Here(), file_errors::kFileCorrupted);
-}
-
 int Compare(uint64_t a, uint64_t b) { return a < b ? -1 : a > b; }
 
 }  // namespace
 
 KeyComparison QWordComparison(uint64_t value) {
   return [=](ByteSpan key) {
-    Require(key.size() == 8);
+    RequireSound(key.size() == 8, Here());
     return Compare(value, LoadLe<uint64_t>(key.data()));
   };
 }
 
 KeyComparison TreeIDComparison(TableId id) {
   return [=](ByteSpan key) {
-    Require(key.size() == 16);
+    RequireSound(key.size() == 16, Here());
     const int order = Compare(id.high, LoadLe<uint64_t>(key.data()));
     return order != 0 ? order : Compare(id.low, LoadLe<uint64_t>(&key[8]));
   };
@@ -37,7 +34,7 @@ KeyComparison TreeIDComparison(TableId id) {
 
 KeyComparison RegionComparison(uint64_t position) {
   return [=](ByteSpan key) {
-    Require(key.size() == 16);
+    RequireSound(key.size() == 16, Here());
     const auto first = LoadLe<uint64_t>(key.data()), count = LoadLe<uint64_t>(&key[8]);
     return position < first ? -1 : position - first >= count;
   };
@@ -45,27 +42,29 @@ KeyComparison RegionComparison(uint64_t position) {
 
 TableNode::TableNode(PageBytes area) : area_(std::move(area)) {
   const ByteSpan bytes = area_.bytes;
-  Require(bytes.size() >= 8 + kNodeHeaderSize);
+  RequireSound(bytes.size() >= 8 + kNodeHeaderSize, Here());
   const auto start = LoadLe<uint32_t>(bytes.data());
-  Require(start >= 8 && start <= bytes.size() - kNodeHeaderSize);
+  RequireSound(start >= 8 && start <= bytes.size() - kNodeHeaderSize, Here());
   header_ = bytes.subspan(start);
   entries_start_ = LoadLe<uint32_t>(&header_[0]);
   entries_end_ = LoadLe<uint32_t>(&header_[4]);
   index_start_ = LoadLe<uint32_t>(&header_[16]);
   count_ = LoadLe<uint32_t>(&header_[20]);
   const auto index_end = LoadLe<uint32_t>(&header_[24]);
-  Require(entries_start_ >= kNodeHeaderSize && entries_start_ <= entries_end_ &&
-          entries_end_ <= index_start_ && index_start_ <= index_end &&
-          index_end <= header_.size() && count_ <= (index_end - index_start_) / 4);
+  RequireSound(entries_start_ >= kNodeHeaderSize && entries_start_ <= entries_end_ &&
+                   entries_end_ <= index_start_ && index_start_ <= index_end &&
+                   index_end <= header_.size() && count_ <= (index_end - index_start_) / 4,
+               Here());
   if (count_ > 0) is_branch_ = (FindEntry(count_ - 1).flags & kBranch) != 0;
 }
 
 TableNode::Entry TableNode::FindEntry(uint32_t index) const {
   const auto offset = LoadLe<uint32_t>(&header_[index_start_ + index * 4]);
-  Require(offset >= entries_start_ && entries_end_ >= kEntryHeaderSize &&
-          offset <= entries_end_ - kEntryHeaderSize);
+  RequireSound(offset >= entries_start_ && entries_end_ >= kEntryHeaderSize &&
+                   offset <= entries_end_ - kEntryHeaderSize,
+               Here());
   const auto length = LoadLe<uint32_t>(&header_[offset]);
-  Require(length >= kEntryHeaderSize && length <= entries_end_ - offset);
+  RequireSound(length >= kEntryHeaderSize && length <= entries_end_ - offset, Here());
   const ByteSpan bytes = header_.subspan(offset, length);
   return {bytes, LoadLe<uint16_t>(&bytes[8])};
 }
@@ -73,19 +72,20 @@ TableNode::Entry TableNode::FindEntry(uint32_t index) const {
 TableRecord TableNode::GetEntry(uint32_t index) const {
   const ByteSpan bytes = FindEntry(index).bytes;
   const auto part = [&](uint32_t offset, uint32_t length) {
-    Require(offset >= kEntryHeaderSize && offset <= bytes.size() &&
-            length <= bytes.size() - offset);
+    RequireSound(
+        offset >= kEntryHeaderSize && offset <= bytes.size() && length <= bytes.size() - offset,
+        Here());
     return bytes.subspan(offset, length);
   };
   return {area_.page, part(LoadLe<uint16_t>(&bytes[4]), LoadLe<uint16_t>(&bytes[6])),
           part(LoadLe<uint16_t>(&bytes[10]), LoadLe<uint32_t>(&bytes[12]))};
 }
 
-ByteSpan TableNode::GetDescription(ByteSpan area) {
-  Require(area.size() >= 8);
+std::optional<ByteSpan> TableNode::FindDescription(ByteSpan area) {
+  if (area.size() < 8) return std::nullopt;
   const auto end = LoadLe<uint32_t>(area.data());
   const auto start = LoadLe<uint16_t>(&area[4]);
-  Require(start >= 8 && start <= end && end <= area.size());
+  if (start < 8 || start > end || end > area.size()) return std::nullopt;
   return area.subspan(start, end - start);
 }
 
@@ -99,10 +99,11 @@ void ReFSTreeCursor::Rewind() {
 
 // A damaged table may lead back to a page that the walk came from.
 void ReFSTreeCursor::Descend(ByteSpan reference) {
-  Require(reference.size() == kPageReferenceSize && levels_.size() < kMostLevels);
+  RequireSound(reference.size() == kPageReferenceSize && levels_.size() < kMostLevels, Here());
   const PageReference page = ReadPageReference(reference);
-  Require(
-      std::ranges::none_of(levels_, [&](const Level& level) { return level.page == page.page; }));
+  RequireSound(
+      std::ranges::none_of(levels_, [&](const Level& level) { return level.page == page.page; }),
+      Here());
   levels_.push_back({TableNode(driver_.LoadTablePage(id_, page)), page.page, 0});
 }
 

@@ -48,8 +48,8 @@ class TableNode {
   TableRecord GetEntry(uint32_t index) const;
 
   // What the owner of a table within a value says about it: the bytes before the entries, from the
-  // place that the area names.
-  static ByteSpan GetDescription(ByteSpan area);
+  // place that the area names. Nothing when there is no such place.
+  static std::optional<ByteSpan> FindDescription(ByteSpan area);
 
  private:
   struct Entry {

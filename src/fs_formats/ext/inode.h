@@ -30,11 +30,8 @@ inline constexpr size_t kBlockMapSize = 60;
 inline constexpr SplitField<uint32_t, uint16_t> kAttributeBlock{{104}, {118}};  // high: with k64Bit
 inline constexpr Field<uint32_t> kFragment{112};
 inline constexpr Field<uint16_t> kExtraSize{128};
-inline constexpr Field<uint32_t> kChangeTimeExtra{132};
-inline constexpr Field<uint32_t> kModificationTimeExtra{136};
 inline constexpr Field<uint32_t> kAccessTimeExtra{140};
 inline constexpr Field<uint32_t> kCreationTime{144};
-inline constexpr Field<uint32_t> kCreationTimeExtra{148};
 
 // kMode: what the inode is, above the permissions.
 inline constexpr uint16_t kTypeMask = 0xf000;

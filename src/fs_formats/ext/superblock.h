@@ -98,6 +98,8 @@ inline constexpr Feature k64Bit{superblock::kIncompatibleFeatures, 0x80};
 // A block of its own keeps two machines from mounting the file system at once.
 inline constexpr Feature kMountGuard{superblock::kIncompatibleFeatures, 0x100};
 inline constexpr Feature kFlexibleGroups{superblock::kIncompatibleFeatures, 0x200};
+// Checksums of metadata do not start from the file system's identifier.
+inline constexpr Feature kChecksumSeed{superblock::kIncompatibleFeatures, 0x2000};
 
 inline constexpr Feature kSparseCopies{superblock::kReadOnlyFeatures, 0x1};
 inline constexpr Feature kLargeFiles{superblock::kReadOnlyFeatures, 0x2};

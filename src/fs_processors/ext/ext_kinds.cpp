@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace resizer {
 
@@ -45,6 +46,17 @@ const ExtKind* FindExtKind(const ext::Superblock& superblock) {
   };
   const auto found = std::ranges::find_if(kKinds, knows_all);
   return found == std::end(kKinds) ? nullptr : found;
+}
+
+const ExtKind* FindReadableExtKind(ext::Superblock superblock) {
+  const ExtKind& last = std::end(kKinds)[-1];
+  for (const auto& [word, known] :
+       {std::pair{ext::superblock::kCompatibleFeatures, last.compatible},
+        std::pair{ext::superblock::kReadOnlyFeatures, last.read_only}}) {
+    superblock.Set(word, superblock.Get(word) & known);
+  }
+  superblock.Set(ext::kChecksumSeed, false);
+  return FindExtKind(superblock);
 }
 
 uint32_t GetExtFeatureFlags(const ext::Superblock& superblock) {

@@ -21,6 +21,8 @@ struct ExtKind {
 
 // The first kind that knows all features; null when none does.
 const ExtKind* FindExtKind(const ext::Superblock& superblock);
+// The same for who only reads: many features matter to writers alone.
+const ExtKind* FindReadableExtKind(ext::Superblock superblock);
 
 // Features as PartitionInfo::feature_flags holds them.
 namespace ext_features {

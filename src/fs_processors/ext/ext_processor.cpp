@@ -25,6 +25,11 @@ void ExtProcessor::Load() {
   TakeFigures();
 }
 
+void ExtProcessor::LoadForReading() {
+  replayed_.reset();
+  volume_.LoadForReading(info_.sector_count);
+}
+
 void ExtProcessor::TakeFigures() {
   const ext::Superblock& superblock = volume_.superblock();
   const ext::Geometry& geometry = volume_.geometry();

@@ -20,6 +20,9 @@ class ExtProcessor : public FSProcessor {
  public:
   FileSystemKind GetKind() const override { return kind_; }
   void Load() override;
+  // The same for a partition that is only read, whatever its ext kind: GetJournalReplayDisk() may
+  // follow, and nothing else.
+  void LoadForReading();
 
   // The quick form only looks at the journal.
   void Analyze(const AnalysisOptions& options) override;

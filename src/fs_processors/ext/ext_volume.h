@@ -12,6 +12,7 @@
 #include "fs_formats/ext/geometry.h"
 #include "fs_formats/ext/inode.h"
 #include "fs_formats/ext/superblock.h"
+#include "fs_processors/ext/ext_kinds.h"
 #include "fs_processors/ext/group_descriptors.h"
 #include "fs_processors/fs_processor.h"
 #include "fs_processors/remap_table.h"
@@ -35,6 +36,8 @@ class ExtVolume {
 
   // Reads and checks the superblock, as FSProcessor::Load. Forgets everything known before.
   void Load(FileSystemKind kind, uint64_t partition_sectors);
+  // The same for a volume of any kind that nobody will write to.
+  void LoadForReading(uint64_t partition_sectors);
   // Makes this a volume that is yet to be written.
   void Create(const ext::Superblock& superblock, const ext::Geometry& geometry);
 
@@ -90,6 +93,7 @@ class ExtVolume {
 
  private:
   void ReadSuperblock(uint64_t partition_sectors);
+  void CheckSuperblock(const ExtKind& kind, uint64_t partition_sectors);
   void ReadFromPartition(uint64_t first, uint64_t count, void* buffer);
 
   FSProcessor& partition_;

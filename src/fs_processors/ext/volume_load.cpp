@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "fs_processors/errors.h"
-#include "fs_processors/ext/ext_kinds.h"
 #include "fs_processors/ext/ext_volume.h"
 
 namespace resizer {
@@ -14,7 +13,6 @@ namespace {
 // The partition may be of another ext kind, for which another processor is tried. But when not even
 // the last of them knows all features, no other will.
 const ExtKind& CheckKind(const ext::Superblock& found, FileSystemKind wanted) {
-  if (found.Get(superblock::kMagic) != superblock::kMagicValue) throw InvalidFileSystem(Here());
   const ExtKind* kind = FindExtKind(found);
   if (!kind && wanted == FileSystemKind::kExt4) {
     throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
@@ -71,10 +69,18 @@ void CheckFreeCounts(const ext::Superblock& superblock, const ext::Geometry& geo
 }  // namespace
 
 void ExtVolume::Load(FileSystemKind wanted, uint64_t partition_sectors) {
-  replay_.Clear();
-  inodes_block_ = 0;
   ReadSuperblock(partition_sectors);
-  const ExtKind& kind = CheckKind(superblock_, wanted);
+  CheckSuperblock(CheckKind(superblock_, wanted), partition_sectors);
+}
+
+void ExtVolume::LoadForReading(uint64_t partition_sectors) {
+  ReadSuperblock(partition_sectors);
+  const ExtKind* kind = FindReadableExtKind(superblock_);
+  if (!kind) throw InvalidFileSystem(Here());
+  CheckSuperblock(*kind, partition_sectors);
+}
+
+void ExtVolume::CheckSuperblock(const ExtKind& kind, uint64_t partition_sectors) {
   const uint32_t sector_size = partition_.info().sector_size;
   const ext::Geometry geometry = CheckGeometry(superblock_, kind, sector_size);
   CheckJournal(superblock_, geometry);
@@ -87,6 +93,8 @@ void ExtVolume::Load(FileSystemKind wanted, uint64_t partition_sectors) {
 }
 
 void ExtVolume::ReadSuperblock(uint64_t partition_sectors) {
+  replay_.Clear();
+  inodes_block_ = 0;
   constexpr uint64_t kEnd = ext::Superblock::kPosition + ext::Superblock::kSize;
   const uint64_t count = (kEnd - 1) / partition_.info().sector_size + 1;
   if (count > partition_sectors) throw InvalidFileSystem(Here());
@@ -95,6 +103,9 @@ void ExtVolume::ReadSuperblock(uint64_t partition_sectors) {
   std::copy_n(sectors.data(), boot_block_.size(), boot_block_.begin());
   std::copy_n(sectors.data() + ext::Superblock::kPosition, ext::Superblock::kSize,
               superblock_.bytes.begin());
+  if (superblock_.Get(superblock::kMagic) != superblock::kMagicValue) {
+    throw InvalidFileSystem(Here());
+  }
 }
 
 }  // namespace resizer

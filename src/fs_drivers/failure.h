@@ -1,0 +1,34 @@
+// How drivers throw what they find wrong.
+#pragma once
+
+#include "kernel/errors/error.h"
+#include "kernel/errors/messages.h"
+
+[[noreturn]] inline void Fail(ErrorSiteId site, CodedMessage message) {
+  throw Common::Error(site, message);
+}
+
+// For structures on the volume that contradict themselves.
+inline void RequireSound(bool sound, ErrorSiteId site) {
+  if (!sound) Fail(site, file_errors::kFileCorrupted);
+}
+
+// Steps that are all tried, whatever becomes of the others. The first failure is what is told.
+class Attempts {
+ public:
+  template <typename Step>
+  void Try(Step&& step) {
+    try {
+      step();
+    } catch (const Common::Error& error) {
+      if (!failure_) failure_ = error;
+    }
+  }
+
+  void ThrowFailure() const {
+    if (failure_) throw failure_;
+  }
+
+ private:
+  Common::Error failure_;
+};
