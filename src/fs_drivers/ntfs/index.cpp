@@ -19,11 +19,17 @@ namespace {
 
 constexpr uint32_t kLargestRecord = 1 << 20;
 
+bool HasSoundNames(std::vector<uint8_t>& node) {
+  for (IndexEntry entry = FirstEntry(node.data()); !entry.is_last(); entry = entry.next()) {
+    if (!IsSoundFileName(entry.key())) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 Index::Order NameOrder(const NTFSDriver& driver) {
   return [&driver](std::span<const uint8_t> a, std::span<const uint8_t> b) {
-    if (!IsSoundFileName(a) || !IsSoundFileName(b)) ThrowCorrupted(Here());
     return CompareNames(NameOf(a.data()), NameOf(b.data()), driver.upcase());
   };
 }
@@ -98,7 +104,10 @@ Index::Node Index::Read(uint64_t vcn) {
     if (!UnprotectIndexRecord(record, vcn)) ThrowCorrupted(Here());
     node.bytes.assign(record.begin() + index_record::kNode, record.end());
   }
-  if (!CountChildren(node.bytes, shape_.record_vcns)) ThrowCorrupted(Here());
+  if (!CountChildren(node.bytes, shape_.record_vcns) ||
+      (collation_ == index_root::kByFileName && !HasSoundNames(node.bytes))) {
+    ThrowCorrupted(Here());
+  }
   node.entry = index_node::kFirstEntry.Get(node.bytes.data());
   return node;
 }

@@ -40,7 +40,7 @@ constexpr Field<uint64_t> kFileSize{0x18};
 constexpr Field<uint16_t> kRecordHeaderLength{0x24};
 constexpr Field<uint16_t> kPageDataOffset{0x26};
 constexpr uint32_t kOldClientsOffset = 0x28;
-constexpr uint32_t kAreaHeader = 0x30;
+constexpr uint32_t kAreaHeader = 0x28;
 
 // Of a client.
 constexpr Field<uint64_t> kOldestLsn{0x00};
@@ -83,7 +83,9 @@ bool IsSoundHeader(const uint8_t* page, uint64_t offset) {
   const uint64_t area = kAreaOffset.Get(page);
   if (size < kSector || size > kLargestPage || log_page < kSector || !std::has_single_bit(size) ||
       !std::has_single_bit(log_page) || (offset != 0 && offset != size) ||
-      kMajorVersion.Get(page) > 1 || area % 8 != 0 || area + kAreaHeader > kSectorEnd ||
+      kMajorVersion.Get(page) > 1 ||
+      update_sequence::kCount.Get(page) != size / update_sequence::kStride + 1 || area % 8 != 0 ||
+      area + kAreaHeader > kSectorEnd ||
       area < update_sequence::kOffset.Get(page) + 2 * (size / update_sequence::kStride + 1)) {
     return false;
   }
@@ -102,7 +104,9 @@ bool IsSoundHeader(const uint8_t* page, uint64_t offset) {
   return kSequenceBits.Get(bytes) == 67u - std::bit_width(kFileSize.Get(bytes));
 }
 
+// Without one in use, nobody looks at the others.
 bool AreSoundClients(RestartPage& page) {
+  if (kFirstInUse.Get(page.area()) == kNoClient) return true;
   const uint16_t count = kClientCount.Get(page.area());
   for (const uint16_t first : {kFirstFree.Get(page.area()), kFirstInUse.Get(page.area())}) {
     uint16_t visited = 0;
