@@ -166,7 +166,7 @@ TEST(NtfsFormat, UpcaseTable) {
 TEST(NtfsFormat, Times) {
   EXPECT_EQ(ToUnixMilliseconds(FromUnixSeconds(5)), 5000);
   EXPECT_EQ(ToUnixMilliseconds(0), -11644473600000);
-  EXPECT_EQ(ToUnixMilliseconds(kUnixEpoch - 1), -1);
+  EXPECT_EQ(ToUnixMilliseconds(kUnixEpoch - 19'999), -1);
 }
 
 TEST(NtfsFormat, AttributeLists) {

@@ -23,7 +23,6 @@ class AllocationBitmap {
   // Up to `count` free units, now in use, in runs. Fewer when there are no more.
   std::vector<BitRun> Allocate(uint64_t count);
 
-  void Set(uint64_t position) { Change({position, position + 1}, true); }
   void Free(BitRun run);
   uint64_t CountFree();
 

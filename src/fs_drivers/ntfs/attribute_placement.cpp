@@ -7,6 +7,7 @@
 #include "fs_drivers/ntfs/mft.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/upcase.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -29,7 +30,7 @@ bool BaseFileRecord::IsLarge(Attribute attribute) const {
 
 bool BaseFileRecord::HasRoomFor(const Place& place, uint32_t more) const {
   const std::vector<uint8_t>& record = records_.at(place.record);
-  return record.size() - file_record::kUsedBytes.Get(record.data()) >= (more + 7) / 8 * 8;
+  return record.size() - file_record::kUsedBytes.Get(record.data()) >= RoundUp(more, 8);
 }
 
 bool BaseFileRecord::Resize(const Place& place, uint32_t length) {
@@ -113,7 +114,7 @@ void BaseFileRecord::MakeNonResident(const Place& place) {
   using namespace attribute;
   const std::span<const uint8_t> value = place.attribute.value();
   const uint64_t cluster = driver_.ClusterSize();
-  const uint64_t clusters = (value.size() + cluster - 1) / cluster;
+  const uint64_t clusters = DivideUp(value.size(), cluster);
   RunList runs;
   for (const BitRun& run : driver_.AllocateClusters(clusters)) runs.Append(run.from, run.length());
   if (runs.end_vcn() < clusters) throw Common::Error(Here(), file_errors::kDiskFull);
@@ -154,7 +155,7 @@ void BaseFileRecord::SplitMftData(const Place& place) {
   const uint64_t system_files = system_record::kFirstUserFile * driver_.geometry().RecordBytes();
   auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
   if (!runs) throw Common::Error(Here(), file_errors::kFileCorrupted);
-  const RunList rest = runs->SplitAt((system_files + cluster - 1) / cluster);
+  const RunList rest = runs->SplitAt(DivideUp(system_files, cluster));
   if (rest.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
 
   const uint8_t* first = place.attribute.bytes();

@@ -9,6 +9,7 @@
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/file_time.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -194,7 +195,7 @@ void BackupObject::AddEncryptedData(Stream& stream) {
     const uint64_t end = allocated               ? range->offset + range->length
                          : range != ranges.end() ? range->offset
                                                  : size;
-    const uint64_t length = (std::min(end - offset, 128 * sector) + sector - 1) / sector * sector;
+    const uint64_t length = RoundUp(std::min(end - offset, 128 * sector), sector);
     parts_.push_back({.record = record,
                       .bytes = EncryptedBlockHeader(stream, offset, length, allocated, unit),
                       .stream = &stream,
@@ -226,7 +227,7 @@ Bytes BackupObject::EncryptedBlockHeader(Stream& stream, uint64_t offset, uint64
   Append<uint8_t>(header, std::countr_zero(cluster));
   Append<uint8_t>(header, 1);
   const uint64_t step = unit ? unit : length;
-  Append<uint16_t>(header, (length + step - 1) / step);
+  Append<uint16_t>(header, DivideUp(length, step));
   for (uint64_t done = 0; done < length; done += step) {
     Append<uint32_t>(header, allocated ? std::min(step, length - done) : 0);
   }

@@ -26,7 +26,8 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<
   const bool is_new = !bytes.empty();
   records_[number] = is_new ? std::move(bytes) : driver.mft().Read(number);
   const FileRecord record = header();
-  if (!is_new && (!record.in_use() || record.base_reference() != 0 || LinkCount() == 0)) {
+  if (!is_new && (!record.in_use() || record.base_reference() != 0 || LinkCount() == 0 ||
+                  !Find(AttributeType::kFileName, {}))) {
     ThrowCorrupted(Here());
   }
 }
@@ -301,13 +302,16 @@ void BaseFileRecord::ReplaceFileName(std::span<const uint8_t> value, std::span<c
 
 void BaseFileRecord::Free() {
   ForgetObjectId();
-  LoadAll();
+  try {
+    LoadAll();
+  } catch (const Common::Error& error) {
+    if (error.Code() != file_errors::kFileCorrupted.code) throw;
+  }
   for (auto& [number, bytes] : records_) {
     for (const Attribute each : FileRecord(bytes).attributes()) {
       if (each.resident()) continue;
       const auto runs = each.ReadRuns(driver_.geometry().ClusterCount());
-      if (!runs) ThrowCorrupted(Here());
-      driver_.FreeClusters(*runs);
+      if (runs) driver_.FreeClusters(*runs);
     }
   }
   for (auto& [number, bytes] : records_) {

@@ -63,7 +63,8 @@ class BaseFileRecord {
   // Says in the record that the file has an index of names, or another one.
   void MarkIndexed(uint16_t flag);
 
-  // Gives everything back that the file consists of. Within a change, and only without names.
+  // Gives everything back that the file consists of. Within a change, and only without names. Of a
+  // damaged file, what cannot be found stays in use.
   void Free();
 
   // --- For streams, and for the arrangement of attributes ---

@@ -37,10 +37,8 @@ class NTFSFileObject {
 
   NTFSDriver& driver() const { return driver_; }
   BaseFileRecord& record() const { return *record_; }
-  const std::shared_ptr<BaseFileRecord>& shared_record() const { return record_; }
 
   // Times change by themselves with the file until somebody sets them.
-  bool maintains_times() const { return maintains_times_; }
   void StopMaintainingTimes() { maintains_times_ = false; }
 
   uint32_t GetFileAttributes() const;

@@ -8,6 +8,7 @@
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/upcase.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -58,7 +59,7 @@ IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
 }
 
 void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {
-  std::vector<uint8_t> entry((index_entry::kKey + value.size() + 7) / 8 * 8);
+  std::vector<uint8_t> entry(RoundUp(index_entry::kKey + value.size(), 8));
   index_entry::kReference.Set(entry.data(), reference);
   index_entry::kLength.Set(entry.data(), entry.size());
   index_entry::kKeyLength.Set(entry.data(), value.size());

@@ -111,6 +111,8 @@ class Index {
   bool InsertIntoRoot(Node& root, const Bytes& entry);
   void PushRootDown(Node& root);
   Bytes Split(Node& node, const Bytes& entry, uint64_t& upper);
+  enum class LeafPlace { kFirst, kLast };
+  void DescendToLeaf(Path& path, LeafPlace place);
   void RemoveInner(Path path);
   void ReleaseEmpty(Path path);
 

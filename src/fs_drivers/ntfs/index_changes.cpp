@@ -67,6 +67,16 @@ bool HasEntries(const Bytes& node) {
   return !IndexEntry(const_cast<uint8_t*>(node.data()) + FirstOf(node)).is_last();
 }
 
+// Where the last one with a key begins, in a node that has any.
+uint32_t LastEntry(const Bytes& node) {
+  uint32_t offset = FirstOf(node);
+  for (;;) {
+    const IndexEntry entry(const_cast<uint8_t*>(node.data()) + offset);
+    if (entry.next().is_last()) return offset;
+    offset += entry.length();
+  }
+}
+
 void Erase(Bytes& node, uint32_t offset) {
   const uint32_t length = IndexEntry(node.data() + offset).length();
   std::copy(node.begin() + offset + length, node.begin() + Used(node), node.begin() + offset);
@@ -127,6 +137,12 @@ void Index::StoreRoot(const Bytes& node) {
 
 uint64_t Index::NewRecord() {
   Stream& records = file_.OpenOrCreate(AttributeType::kIndexAllocation, name_);
+  // However short it is, other systems look for it in clusters.
+  for (;;) {
+    const BaseFileRecord::Place place = *file_.Find(AttributeType::kIndexAllocation, name_);
+    if (!place.attribute.resident()) break;
+    file_.MakeNonResident(place);
+  }
   Stream& bits = file_.OpenOrCreate(AttributeType::kBitmap, name_);
   AllocationBitmap used(driver_, bits);
   std::vector<BitRun> taken = used.Allocate(1);
@@ -288,37 +304,44 @@ void Index::Remove(const IndexCursor& entry) {
   if (path.size() > 1 && !HasEntries(path.back().bytes)) ReleaseEmpty(std::move(path));
 }
 
-// The entry before it, which is the last one of a leaf, takes its place.
-void Index::RemoveInner(Path path) {
-  const uint64_t child = At(path.back()).child();
-  IndexCursor leaf(*this);
-  for (uint64_t vcn = child;; vcn = leaf.entry().child()) {
-    leaf.Enter(vcn);
-    Node& node = leaf.path_.back();
-    uint32_t before = node.entry;
-    while (!leaf.entry().is_last()) {
-      before = node.entry;
-      node.entry += leaf.entry().length();
-    }
-    if (leaf.entry().has_child()) continue;
-    node.entry = before;
-    break;
+// From the entry at the end of `path` to the first or the last place of the leaf below it.
+void Index::DescendToLeaf(Path& path, LeafPlace place) {
+  while (At(path.back()).has_child()) {
+    if (path.size() > RecordCount()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    path.push_back(Read(At(path.back()).child()));
+    Node& node = path.back();
+    while (place == LeafPlace::kLast && !At(node).is_last()) node.entry += At(node).length();
   }
-  Node& last = leaf.path_.back();
-  if (At(last).is_last()) throw Common::Error(Here(), file_errors::kFileCorrupted);
-  const Bytes replacement = CopyOf(At(last));
-  Erase(last.bytes, last.entry);
-  Store(last);
-
-  Erase(path.back().bytes, path.back().entry);
-  InsertAt(std::move(path), WithChild(replacement, child));
-  if (HasEntries(last.bytes)) return;
-  // Entries that only letter case tells apart may lead elsewhere; an empty leaf may stay.
-  Path empty = Descend(IndexEntry(const_cast<uint8_t*>(replacement.data())).key()).path_;
-  if (empty.back().vcn == last.vcn) ReleaseEmpty(std::move(empty));
 }
 
-// The node at the end of `path` has no entry left. The one that points to it moves into a leaf.
+// The entry before it, which is the last one of a leaf, takes its place.
+void Index::RemoveInner(Path path) {
+  Path to_leaf = path;
+  DescendToLeaf(to_leaf, LeafPlace::kLast);
+  Node leaf = std::move(to_leaf.back());
+  if (!HasEntries(leaf.bytes)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  leaf.entry = LastEntry(leaf.bytes);
+  const Bytes replacement = CopyOf(At(leaf));
+  Erase(leaf.bytes, leaf.entry);
+  Store(leaf);
+
+  const uint64_t child = At(path.back()).child();
+  Erase(path.back().bytes, path.back().entry);
+  InsertAt(std::move(path), WithChild(replacement, child));
+  if (HasEntries(leaf.bytes)) return;
+
+  const auto key = IndexEntry(const_cast<uint8_t*>(replacement.data())).key();
+  IndexCursor moved = Find(key);
+  while (moved.valid() && !std::ranges::equal(moved.key(), key)) moved.Next();
+  if (moved.valid()) DescendToLeaf(moved.path_, LeafPlace::kLast);
+  if (!moved.valid() || moved.path_.back().vcn != leaf.vcn) {
+    throw Common::Error(Here(), file_errors::kFileCorrupted);
+  }
+  ReleaseEmpty(std::move(moved.path_));
+}
+
+// The node at the end of `path` has no entry left. The one that points to it moves into the leaf
+// next to it: its key would not tell where, as names may differ in letter case alone.
 void Index::ReleaseEmpty(Path path) {
   FreeRecord(path.back().vcn);
   path.pop_back();
@@ -330,19 +353,19 @@ void Index::ReleaseEmpty(Path path) {
     SetEntries(parent.bytes, EndEntry(nullptr));
     return Store(parent);
   }
+  LeafPlace place = LeafPlace::kFirst;
   if (At(parent).is_last()) {
     // What the entry before points to is now behind it.
-    uint32_t before = FirstOf(parent.bytes);
-    while (before + IndexEntry(&parent.bytes[before]).length() < parent.entry) {
-      before += IndexEntry(&parent.bytes[before]).length();
-    }
+    const uint32_t before = LastEntry(parent.bytes);
     At(parent).set_child(IndexEntry(&parent.bytes[before]).child());
     parent.entry = before;
+    place = LeafPlace::kLast;
   }
   const Bytes moved = WithoutChild(CopyOf(At(parent)));
   Erase(parent.bytes, parent.entry);
   Store(parent);
-  Insert(moved);
+  DescendToLeaf(path, place);
+  InsertAt(std::move(path), moved);
 }
 
 }  // namespace ntfs

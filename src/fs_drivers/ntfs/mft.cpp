@@ -5,14 +5,14 @@
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/update_sequence.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
 namespace {
 
 constexpr uint64_t kFirstAllocated = 24;  // below, records are for the system's own files
-constexpr uint64_t kFirstExtension = 15;
-constexpr uint64_t kGrowth = 64;  // records
+constexpr uint64_t kGrowth = 64;          // records
 
 }  // namespace
 
@@ -101,8 +101,8 @@ Mft::New Mft::Allocate() {
 
 Mft::New Mft::AllocateForItself(bool first) {
   if (!first) return TakeFree();
-  std::vector<uint8_t> old = Read(kFirstExtension);
-  return Format(kFirstExtension, FileRecord(old).sequence());
+  std::vector<uint8_t> old = Read(system_record::kMftExtension);
+  return Format(system_record::kMftExtension, FileRecord(old).sequence());
 }
 
 Mft::New Mft::TakeFree() {
@@ -133,7 +133,7 @@ void Mft::Grow() {
   // As much at once as the volume easily gives, so that the MFT stays in few runs.
   const uint64_t growth = driver_.GetSpaceInfo().free > 4 * kGrowth * record_size_ ? kGrowth : 1;
   const uint64_t cluster = driver_.ClusterSize();
-  const uint64_t size = ((old_count + growth) * record_size_ + cluster - 1) / cluster * cluster;
+  const uint64_t size = RoundUp((old_count + growth) * record_size_, cluster);
   const uint64_t count = size / record_size_;
 
   Stream& bits = file_->Require(AttributeType::kBitmap);

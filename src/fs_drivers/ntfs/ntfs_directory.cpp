@@ -58,6 +58,15 @@ NTFSDirectory::Entry NTFSDirectory::FindEntry(std::u16string_view name) {
   return {*found, found->reference(), {value.begin(), value.end()}, is_directory};
 }
 
+NTFSDirectory::Entry NTFSDirectory::FindToChange(std::u16string_view name) {
+  Entry entry = FindEntry(name);
+  if (NTFSDriver::IsSystemFile(RecordNumber(entry.reference),
+                               RecordNumber(file_name::kParent.Get(entry.value.data())))) {
+    throw Common::Error(Here(), file_errors::kNotFound);
+  }
+  return entry;
+}
+
 NTFSFileObject NTFSDirectory::ObjectOf(const Entry& entry) {
   if (entry.is_directory) return {driver_, driver_.GetFileRecord(entry.reference)};
   return driver_.OpenFile(entry.reference)->object();
@@ -138,13 +147,13 @@ void NTFSDirectory::RemoveName(const Entry& entry) {
 }
 
 void NTFSDirectory::DeleteFile(std::u16string_view name) {
-  const Entry entry = FindEntry(name);
+  const Entry entry = FindToChange(name);
   if (entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
   driver_.Change([&] { RemoveName(entry); });
 }
 
 void NTFSDirectory::DeleteDirectory(std::u16string_view name) {
-  const Entry entry = FindEntry(name);
+  const Entry entry = FindToChange(name);
   if (!entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
   {
     const auto record = driver_.GetFileRecord(entry.reference);
@@ -165,7 +174,7 @@ std::vector<uint8_t> NTFSDirectory::Renamed(const Entry& entry, std::u16string_v
 
 void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
                            std::u16string_view new_name) {
-  const Entry entry = FindEntry(name);
+  const Entry entry = FindToChange(name);
   FolderIndex& folder = static_cast<NTFSDirectory&>(target).entries_;
   const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
   driver_.Change([&] {
@@ -178,7 +187,7 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
 
 void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject& source,
                                    std::u16string_view name) {
-  const Entry entry = static_cast<NTFSDirectory&>(source).FindEntry(name);
+  const Entry entry = static_cast<NTFSDirectory&>(source).FindToChange(name);
   if (entry.is_directory) throw Common::Error(Here(), file_errors::kCreateFailed);
   const std::vector<uint8_t> value = Renamed(entry, new_name, entries_.folder());
   driver_.Change([&] {
@@ -198,11 +207,11 @@ void NTFSDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string_
 // --- Properties ---------------------------------------------------------------------------------
 
 void NTFSDirectory::SetSecurity(std::u16string_view name, std::span<const uint8_t> security) {
-  ObjectOf(FindEntry(name)).SetSecurity(security);
+  ObjectOf(FindToChange(name)).SetSecurity(security);
 }
 
 void NTFSDirectory::SetAttributes(std::u16string_view name, uint32_t attributes) {
-  ObjectOf(FindEntry(name)).TouchTimes(attributes);
+  ObjectOf(FindToChange(name)).TouchTimes(attributes);
 }
 
 // A file has one pair of a long and a short name in a folder at most. Its names of no such pair
@@ -210,24 +219,26 @@ void NTFSDirectory::SetAttributes(std::u16string_view name, uint32_t attributes)
 void NTFSDirectory::SetShortName(std::u16string_view name, std::u16string_view short_name) {
   using namespace file_name;
   const Common::Error refusal(Here(), file_errors::kRenameFailed);
-  const Entry entry = FindEntry(name);
+  const Entry entry = FindToChange(name);
   if (entries_.Find(short_name)) throw refusal;
   const uint8_t kind = kNamespace.Get(entry.value.data());
 
   const auto record = driver_.GetFileRecord(entry.reference);
   std::vector<uint8_t> old_short_name;
+  bool has_long_name = false;
   for (const BaseFileRecord::FileName& each : record->FileNames()) {
     if (kParent.Get(each.data()) != kParent.Get(entry.value.data())) continue;
     const uint8_t other = kNamespace.Get(each.data());
     if (other == kDos) old_short_name = each;
-    if ((other & kWin32) && kind == kPosix) throw refusal;
+    if (other & kWin32) has_long_name = true;
   }
-  if (kind == kDos) throw refusal;
+  if (has_long_name && kind == kPosix) throw refusal;
 
   std::vector<uint8_t> value = Renamed(entry, short_name, entries_.folder());
-  kNamespace.Set(value.data(), kDos);
+  // One that was short all along takes the place of both.
+  kNamespace.Set(value.data(), kind == kDos && !has_long_name ? kWin32AndDos : kDos);
   driver_.Change([&] {
-    if (kind != kWin32) {
+    if (kind == kPosix || kind == kWin32AndDos) {
       std::vector<uint8_t> long_name = entry.value;
       kNamespace.Set(long_name.data(), kWin32);
       record->ReplaceFileName(entry.value, long_name);

@@ -58,6 +58,8 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject {
     bool is_directory;
   };
   Entry FindEntry(std::u16string_view name);
+  // One that may be changed: none of the system's own, hidden or not.
+  Entry FindToChange(std::u16string_view name);
   NTFSFileObject ObjectOf(const Entry& entry);
   // The entry, its attribute, and the other of a pair of a long and a short name.
   void RemoveName(const Entry& entry);

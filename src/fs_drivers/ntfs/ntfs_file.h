@@ -14,7 +14,7 @@ struct ReadStreamsRequest : ControlRequest<ControlCode("IBSI")> {};
 class NTFSFile final : public FileSystemDriver::FileObject {
  public:
   NTFSFile(NTFSDriver& driver, std::shared_ptr<BaseFileRecord> record)
-      : driver_(driver), object_(driver, std::move(record)) {}
+      : object_(driver, std::move(record)) {}
 
   const NTFSFileObject& object() const { return object_; }
 
@@ -34,7 +34,6 @@ class NTFSFile final : public FileSystemDriver::FileObject {
   // Throws "unsupported file type" for a file that stands for another one.
   Stream& Data();
 
-  NTFSDriver& driver_;
   NTFSFileObject object_;
   bool written_ = false;
 };

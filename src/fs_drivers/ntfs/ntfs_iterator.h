@@ -22,8 +22,6 @@ class NTFSIterator final : public FileSystemDriver::IteratorObject {
 
   bool Next() override;
 
-  uint64_t reference() const { return reference_; }
-
   std::unique_ptr<the_identifier> CreateReference() override;
   std::u16string_view GetName() override { return name_; }
   uint64_t GetSize() override;

@@ -6,6 +6,7 @@
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -34,7 +35,7 @@ uint32_t HashOf(std::span<const uint8_t> descriptor) {
 
 // An entry of either index: the header under a key made of its first fields.
 std::vector<uint8_t> MakeEntry(std::span<const uint8_t> key, std::span<const uint8_t> header) {
-  std::vector<uint8_t> entry((index_entry::kKey + key.size() + header.size() + 7) / 8 * 8);
+  std::vector<uint8_t> entry(RoundUp(index_entry::kKey + key.size() + header.size(), 8));
   index_entry::kDataOffset.Set(entry.data(), index_entry::kKey + key.size());
   index_entry::kDataLength.Set(entry.data(), header.size());
   index_entry::kLength.Set(entry.data(), entry.size());
@@ -47,8 +48,7 @@ std::vector<uint8_t> MakeEntry(std::span<const uint8_t> key, std::span<const uin
 }  // namespace
 
 SecureFile::SecureFile(NTFSDriver& driver)
-    : driver_(driver),
-      file_(driver.OpenRecord(system_record::kSecure)),
+    : file_(driver.OpenRecord(system_record::kSecure)),
       data_(file_->Require(AttributeType::kData, kSecurityData)),
       by_id_(driver, *file_, kSecurityIdIndex, index_root::kByNumber, CompareNumbers),
       by_hash_(driver, *file_, kSecurityHashIndex, index_root::kBySecurityHash, CompareNumbers),
@@ -122,7 +122,7 @@ uint32_t SecureFile::GetSecurityId(std::span<const uint8_t> descriptor) {
 uint64_t SecureFile::Append(std::span<const uint8_t> bytes) {
   std::vector<uint8_t> record(bytes.begin(), bytes.end());
   const uint64_t old_end = data_.GetSize() & ~kChunk;
-  uint64_t offset = (old_end + 15) / 16 * 16;
+  uint64_t offset = RoundUp(old_end, 16);
   uint64_t fill_end = offset;
   if (offset % kChunk + record.size() + kHeader > kChunk) {
     fill_end = offset / kChunk * kChunk + kChunk;

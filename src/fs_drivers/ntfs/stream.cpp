@@ -7,6 +7,7 @@
 #include "fs_drivers/ntfs/encryption.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/lznt1.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -16,10 +17,6 @@ constexpr uint64_t kLargestUnit = 64 << 20;
 
 [[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
   throw Common::Error(site, file_errors::kFileCorrupted);
-}
-
-constexpr uint64_t DivideUp(uint64_t value, uint64_t unit) {
-  return value / unit + (value % unit != 0);
 }
 
 uint64_t InitializedSize(Attribute first) {
@@ -134,7 +131,7 @@ std::vector<AllocatedRange> Stream::GetAllocatedRanges(uint64_t offset, uint64_t
     if (run.is_hole()) continue;
     // A unit that has clusters has data up to its end.
     const uint64_t from = std::max(run.vcn * driver_.ClusterSize() / unit * unit, offset);
-    const uint64_t to = std::min(DivideUp(run.end() * driver_.ClusterSize(), unit) * unit, end);
+    const uint64_t to = std::min(RoundUp(run.end() * driver_.ClusterSize(), unit), end);
     if (from >= to) continue;
     if (!ranges.empty() && from <= ranges.back().offset + ranges.back().length) {
       ranges.back().length = to - ranges.back().offset;
@@ -184,11 +181,17 @@ void Stream::ReadStored(uint8_t* buffer, uint64_t offset, uint64_t size, Path pa
 }
 
 uint64_t Stream::ReadRaw(void* buffer, uint64_t offset, uint64_t size) {
+  const Attribute first = First();
+  if (first.resident()) throw Common::Error(Here(), file_errors::kNotSupported);
   const uint64_t sector = driver_.SectorSize();
-  const uint64_t end = DivideUp(GetSize(), sector) * sector;
+  const uint64_t end = RoundUp(first.data_size(), sector);
+  const uint64_t initialized = RoundUp(InitializedSize(first), sector);
   if (offset >= end) return 0;
   size = std::min(size, end - offset);
-  ReadClusters(static_cast<uint8_t*>(buffer), offset, size, Path::kDirect);
+  const uint64_t stored = offset < initialized ? std::min(size, initialized - offset) : 0;
+  auto* to = static_cast<uint8_t*>(buffer);
+  ReadClusters(to, offset, stored, Path::kDirect);
+  std::memset(to + stored, 0, size - stored);
   return size;
 }
 
@@ -234,7 +237,7 @@ void Stream::ReadEncrypted(uint8_t* buffer, uint64_t offset, uint64_t size) {
   while (size > 0) {
     const uint64_t first = offset / sector * sector;
     const uint64_t count = std::min(size, kPiece - (offset - first));
-    piece.resize(DivideUp(offset - first + count, sector) * sector);
+    piece.resize(RoundUp(offset - first + count, sector));
     ReadClusters(piece.data(), first, piece.size(), Path::kDirect);
     cipher_->Decrypt(piece, first, sector);
     std::memcpy(buffer, piece.data() + (offset - first), count);

@@ -6,14 +6,9 @@
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/stream.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
-
-namespace {
-
-constexpr uint64_t RoundUp(uint64_t size) { return (size + 7) / 8 * 8; }
-
-}  // namespace
 
 void Stream::SetSize(uint64_t size) {
   const Attribute first = First();
@@ -65,7 +60,7 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   const uint64_t cluster = driver_.ClusterSize();
   const uint64_t old_size = place.attribute.data_size();
   const uint64_t old_clusters = Runs().end_vcn();
-  const uint64_t clusters = size / cluster + (size % cluster != 0);
+  const uint64_t clusters = DivideUp(size, cluster);
   uint64_t changed_from = old_clusters;
   if (clusters > old_clusters) {
     for (const BitRun& run : driver_.AllocateClusters(clusters - old_clusters)) {
@@ -123,7 +118,7 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
 
 // As many runs in each piece as a record can hold.
 std::vector<RunList> Stream::CutIntoPieces(uint64_t first_vcn, size_t header) const {
-  const uint64_t room = file_.LargestAttribute() - RoundUp(header + 2 * name_.size());
+  const uint64_t room = file_.LargestAttribute() - RoundUp(header + 2 * name_.size(), 8);
   std::vector<RunList> pieces(1, RunList(first_vcn));
   uint64_t size = 1;
   uint64_t last_lcn = 0;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "fs_formats/fields.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -51,7 +52,7 @@ std::vector<uint8_t> MakeAttributeList(std::span<const AttributeListEntry> entri
   std::vector<uint8_t> value;
   for (const AttributeListEntry& entry : entries) {
     const size_t begin = value.size();
-    const size_t length = (kHeader + 2 * entry.name.size() + 7) / 8 * 8;
+    const size_t length = RoundUp(kHeader + 2 * entry.name.size(), 8);
     value.resize(begin + length);
     uint8_t* bytes = value.data() + begin;
     kType.Set(bytes, static_cast<uint32_t>(entry.type));

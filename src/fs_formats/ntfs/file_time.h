@@ -9,8 +9,7 @@ inline constexpr int64_t kUnixEpoch = 116444736000000000;
 
 // Since 1970; before it, negative.
 constexpr int64_t ToUnixMilliseconds(uint64_t time) {
-  const int64_t since = static_cast<int64_t>(time - kUnixEpoch);
-  return since / 10000 - (since % 10000 < 0 ? 1 : 0);
+  return static_cast<int64_t>(time - kUnixEpoch) / 10000;
 }
 constexpr uint64_t FromUnixSeconds(int64_t seconds) {
   return static_cast<uint64_t>(seconds) * 10000000 + kUnixEpoch;

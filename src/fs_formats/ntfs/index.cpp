@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_formats/ntfs/update_sequence.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -58,7 +59,7 @@ void FormatIndexRecord(std::span<uint8_t> record, uint64_t vcn) {
   StoreLe<uint16_t>(record.data() + kUpdateSequence, 1);
   kVcn.Set(record.data(), vcn);
   uint8_t* node = record.data() + kNode;
-  const uint32_t first = (kUpdateSequence + 2 * count + 7) / 8 * 8 - kNode;
+  const uint32_t first = RoundUp(kUpdateSequence + 2 * count, 8) - kNode;
   index_node::kFirstEntry.Set(node, first);
   index_node::kUsed.Set(node, first);
   index_node::kAllocated.Set(node, record.size() - kNode);

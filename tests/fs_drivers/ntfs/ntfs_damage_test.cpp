@@ -1,6 +1,12 @@
 // Damaged NTFS volumes: whatever is wrong on them, calls end, and write nothing outside.
 #include <random>
 
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/mft.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/index.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
 namespace {
@@ -79,6 +85,45 @@ TEST_F(NtfsVolume, DamageIsAnErrorAndNothingElse) {
     }
     EXPECT_TRUE(disk.WroteOnlyWithin({{kBefore, kSectors}}));
   }
+}
+
+TEST_F(NtfsVolume, NamesEndWithinTheirEntry) {
+  Make(4 << 20);
+  root().create_dir(u"folder", nullptr);
+  Write(u"folder\\x", 1);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  driver.Change([&] {
+    const std::unique_ptr<i_dir::iterator> folder(root().find(u"folder"));
+    const auto record = driver.GetFileRecord(folder->file_id());
+    const auto place = record->Find(ntfs::AttributeType::kIndexRoot, ntfs::kFolderIndex);
+    const auto entry = ntfs::FirstEntry(place->attribute.value().data() + ntfs::index_root::kNode);
+    ntfs::file_name::kLength.Set(entry.bytes() + ntfs::index_entry::kKey, 255);
+    record->Store(place->record);
+  });
+  const std::unique_ptr<rio_dir> folder(root().open_dir(u"folder"));
+  ASSERT_TRUE(folder);
+  const std::unique_ptr<i_dir::iterator> entry(folder->begin());
+  EXPECT_EQ(folder->take_error().Code(), file_errors::kFileCorrupted.code);
+}
+
+TEST_F(NtfsVolume, ADamagedFileCanBeDeleted) {
+  Make(4 << 20);
+  Write(u"damaged", 50'000);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const uint64_t id = std::unique_ptr<i_dir::iterator>(root().find(u"damaged"))->file_id();
+  driver.Change([&] {
+    const auto record = driver.GetFileRecord(id);
+    const auto place = record->Find(ntfs::AttributeType::kData, u"");
+    ntfs::attribute::kLastVcn.Set(place->attribute.bytes(), 1000);
+    record->Store(place->record);
+  });
+  Mount();
+  root().delete_file(u"damaged");
+  EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+  EXPECT_FALSE(root().open_file(u"damaged", true));
+  auto& mft = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver).mft();
+  std::vector<uint8_t> record = mft.Read(ntfs::RecordNumber(id));
+  EXPECT_FALSE(ntfs::FileRecord(record).in_use());
 }
 
 }  // namespace

@@ -1,9 +1,15 @@
 // What files on an NTFS volume have besides data: names, links, security, backups, encryption.
 #include <algorithm>
+#include <random>
 
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/encryption.h"
+#include "fs_drivers/ntfs/folder_index.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/file_name.h"
+#include "fs_formats/ntfs/upcase.h"
+#include "kernel/rounding.h"
 #include "tests/fixtures/backup_records.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
@@ -38,6 +44,10 @@ TEST_F(NtfsVolume, FilesHaveSeveralNames) {
   root().control(request);
   EXPECT_EQ(Entry(root(), u"A LONG NAME.TEXT")->short_name(), u"OTHER.TEX");
   EXPECT_TRUE(Read(u"ALONGN~1.TEX").empty());
+  request.name = u"OTHER.TEX";
+  request.short_name = u"THIRD.TEX";
+  root().control(request);
+  EXPECT_EQ(Entry(root(), u"a long name.text")->short_name(), u"THIRD.TEX");
 
   root().hard_link(u"folder\\second", u"a long name.text");
   ASSERT_FALSE(root().has_error()) << std::hex << TakeError();
@@ -46,7 +56,7 @@ TEST_F(NtfsVolume, FilesHaveSeveralNames) {
   // The short name goes with the long one, and the file stays.
   root().delete_file(u"a long name.text");
   EXPECT_FALSE(root().has_error());
-  EXPECT_TRUE(Read(u"other.tex").empty());
+  EXPECT_TRUE(Read(u"third.tex").empty());
   EXPECT_TRUE(Read(u"folder\\second") == Contents(3000, 3));
   ExpectSound();
 }
@@ -115,7 +125,62 @@ TEST_F(NtfsVolume, TheSystemsFilesAreOutOfReach) {
     root().move(name, u"mine");
     EXPECT_EQ(TakeError(), file_errors::kNotFound.code);
   }
+  // Who asks for it may read them, but not take them away.
+  ntfs::HideSystemFilesRequest request;
+  request.set = true;
+  request.hide = false;
+  volume_->driver->Control(request);
+  EXPECT_FALSE(Read(u"$Bitmap").empty());
+  root().delete_file(u"$Bitmap");
+  EXPECT_EQ(TakeError(), file_errors::kNotFound.code);
   ExpectSound();
+}
+
+// The driver makes no such folder, but other systems do.
+TEST_F(NtfsVolume, NamesThatDifferInLetterCaseAloneCanBeDeleted) {
+  Make(8 << 20);
+  root().create_dir(u"folder", nullptr);
+  Write(u"folder\\file", 10);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const auto folder = driver.GetFileRecord(Entry(root(), u"folder")->file_id());
+  const std::unique_ptr<rio_dir> opened(root().open_dir(u"folder"));
+  const auto file = driver.GetFileRecord(Entry(*opened, u"file")->file_id());
+  const auto order = [&](std::span<const uint8_t> a, std::span<const uint8_t> b) {
+    const auto by_name = ntfs::NameOrder(driver)(a, b);
+    return by_name != 0 ? by_name
+                        : ntfs::CompareNames(ntfs::NameOf(a.data()), ntfs::NameOf(b.data()), {});
+  };
+  ntfs::Index index(driver, *folder, ntfs::kFolderIndex, ntfs::index_root::kByFileName, order);
+  std::vector<std::u16string> names;
+  for (int i = 0; i < 128; ++i) {
+    std::u16string name(u"abcdefg" + std::u16string(100, u'-'));
+    for (int letter = 0; letter < 7; ++letter) name[letter] -= (i >> letter & 1) * 32;
+    std::vector<uint8_t> value = ntfs::MakeFileName(name);
+    ntfs::file_name::kParent.Set(value.data(), folder->reference());
+    std::vector<uint8_t> entry(RoundUp(ntfs::index_entry::kKey + value.size(), 8));
+    ntfs::index_entry::kReference.Set(entry.data(), file->reference());
+    ntfs::index_entry::kLength.Set(entry.data(), entry.size());
+    ntfs::index_entry::kKeyLength.Set(entry.data(), value.size());
+    std::ranges::copy(value, entry.begin() + ntfs::index_entry::kKey);
+    driver.Change([&] {
+      index.Insert(entry);
+      file->AddFileName(value);
+    });
+    names.push_back(name);
+  }
+  std::ranges::shuffle(names, std::mt19937(3));
+  for (const std::u16string& name : names) {
+    root().delete_file(u"folder\\" + name);
+    ASSERT_FALSE(root().has_error()) << std::hex << TakeError();
+    ntfs::IndexCursor entry = index.First();
+    for (std::vector<uint8_t> last; entry.valid(); entry.Next()) {
+      ASSERT_TRUE(last.empty() || order(last, entry.key()) < 0);
+      last.assign(entry.key().begin(), entry.key().end());
+    }
+  }
+  root().delete_file(u"folder\\file");
+  root().remove_dir(u"folder");
+  EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
 }
 
 // What a file grows by are zeros, not what was deleted there.
@@ -287,6 +352,14 @@ TEST_F(NtfsVolume, EncryptedFilesOpenWithTheirCertificate) {
   EXPECT_EQ(raw[3].kind, backup_record_kind::encrypted_data);
   const size_t keys = 0x48 + 4 + 96;
   EXPECT_EQ(raw[3].bytes.size(), 66 + keys + 42 + 512 + 65'536 + 512 + 36'864);
+  // What it has grown by is no data of others.
+  Write(u"secret", 500'000, 7);
+  root().delete_file(u"secret");
+  theirs.reset(root().open_rw(u"theirs", true));
+  theirs->set_size(2 * 102'400);
+  theirs = nullptr;
+  const std::vector<uint8_t> grown = BackUp(root(), u"theirs")[3].bytes;
+  EXPECT_TRUE(std::all_of(grown.end() - 8192, grown.end(), [](int each) { return each == 0; }));
   const auto decrypted = BackUp(root(), u"mine", BackupRequest::kDecrypted);
   ASSERT_EQ(decrypted.size(), 3u);
   EXPECT_TRUE(std::ranges::search(decrypted[2].bytes, whole));
@@ -295,12 +368,12 @@ TEST_F(NtfsVolume, EncryptedFilesOpenWithTheirCertificate) {
 // --- The log ------------------------------------------------------------------------------------
 
 // A restart page with one client, as Windows leaves it on a volume that it did not unmount.
-std::vector<uint8_t> RestartPage(uint16_t major_version) {
+std::vector<uint8_t> RestartPage(uint16_t major_version, uint16_t sequence_count) {
   std::vector<uint8_t> page(4096);
   const auto set = [&]<typename T>(size_t offset, T value) { StoreLe<T>(&page[offset], value); };
   std::copy_n("RSTR", 4, page.begin());
   set(0x04, uint16_t{0x1e});
-  set(0x06, uint16_t{9});
+  set(0x06, sequence_count);
   set(0x10, uint32_t{4096});
   set(0x14, uint32_t{4096});
   set(0x18, uint16_t{0x30});
@@ -327,7 +400,12 @@ std::vector<uint8_t> RestartPage(uint16_t major_version) {
 }
 
 TEST_F(NtfsVolume, TheFirstChangeEndsWhatTheLogWouldRepair) {
-  for (const uint16_t version : {1, 2}) {
+  constexpr uint16_t kSound = 9;
+  struct Case {
+    uint16_t version;
+    uint16_t sequence_count;
+  };
+  for (const auto& [version, sequence_count] : {Case{1, kSound}, Case{2, kSound}, Case{1, 999}}) {
     Make(8 << 20);
     const auto log = [&]() -> ntfs::Stream& {
       static std::shared_ptr<ntfs::BaseFileRecord> file;
@@ -335,13 +413,13 @@ TEST_F(NtfsVolume, TheFirstChangeEndsWhatTheLogWouldRepair) {
       ntfs::Stream& stream = file->Require(ntfs::AttributeType::kData);
       return stream;
     };
-    const std::vector<uint8_t> page = RestartPage(version);
+    const std::vector<uint8_t> page = RestartPage(version, sequence_count);
     for (const uint64_t copy : {0, 4096}) log().WriteAll(page.data(), copy, page.size());
     Mount();
     root().create_dir(u"folder", nullptr);
     std::vector<uint8_t> pages(8192);
     log().Read(pages.data(), 0, pages.size());
-    if (version == 2) {  // nobody knows what such a log will do
+    if (version == 2 || sequence_count != kSound) {  // nobody knows what such a log will do
       EXPECT_EQ(TakeError(), file_errors::kReadOnly.code);
       EXPECT_TRUE(std::equal(page.begin(), page.end(), pages.begin()));
       continue;
