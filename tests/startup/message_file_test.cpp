@@ -40,6 +40,19 @@ TEST_F(MessageFile, EveryMessageFollowsItsOwnOffset) {
   EXPECT_TRUE(MessageTable::Holds(MessageTable::Text(0)));
 }
 
+// Other builds fill all indices, with texts that lie far behind the first 64 KiB.
+TEST_F(MessageFile, HasRoomForATextAtEveryIndex) {
+  std::vector<uint8_t> file = MakeFile();
+  constexpr uint32_t kSize = 162752;
+  file.resize(kPoolStart + kSize);
+  StoreLe<uint32_t>(&file[4], kSize);
+  StoreLe<uint32_t>(&file[kPoolStart - 4], kSize - 4);
+  file[kPoolStart + kSize - 4] = 'z';
+  ASSERT_TRUE(Load(file));
+  EXPECT_EQ(MessageTable::Text(0), u"a");
+  EXPECT_EQ(MessageTable::Text(1500), u"z");
+}
+
 TEST_F(MessageFile, DamageLeavesTheTableEmpty) {
   const std::vector<uint8_t> whole = MakeFile();
   for (size_t length = 0; length < whole.size(); ++length) {

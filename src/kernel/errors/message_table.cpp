@@ -8,7 +8,7 @@ namespace {
 
 // Nothing here is ever destroyed: other threads may still raise errors while the process ends.
 constinit std::array<char16_t, MessageTable::kPoolSize> pool{};
-constinit std::array<uint16_t, MessageTable::kEntryCount> starts{};
+constinit std::array<uint32_t, MessageTable::kEntryCount> starts{};
 constinit size_t count = 0;
 
 }  // namespace

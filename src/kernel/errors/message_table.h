@@ -12,7 +12,8 @@
 class MessageTable {
  public:
   static constexpr size_t kEntryCount = 1501;
-  static constexpr size_t kPoolSize = 0x8000;  // units; the texts take a tenth of them
+  // Units. A file may hold a text for every index; memory that stays unused costs nothing.
+  static constexpr size_t kPoolSize = 0x20000;
 
   // Copies texts: `offsets[i]` is where message i starts in `texts`, in units. At most kEntryCount
   // and kPoolSize; every offset must lie in the texts, which must end with a NUL. Errors refer to
