@@ -375,6 +375,17 @@ TEST_F(BackupTest, FollowsTheHandler) {
   EXPECT_EQ(Backup("missing", sink).Code(), file_errors::kNotFound.code);
 }
 
+TEST_F(BackupTest, AsksAgainForTheLastRecordAlone) {
+  folder_.Write("file", Bytes(1000, 1));
+  RecordSink whole, sink;
+  Handler handler;
+  ASSERT_FALSE(Backup("file", whole));
+  sink.refused = Kind::times;
+  ASSERT_FALSE(Backup("file", sink, &handler));
+  EXPECT_EQ(handler.questions, std::vector{file_errors::kDeviceBusy.code});
+  EXPECT_EQ(sink.records, whole.records);
+}
+
 TEST_F(BackupTest, ARestoreCutShortIsNeverASuccess) {
   folder_.Write("file", Bytes(100, 5));
   WriteSparse("sparse");

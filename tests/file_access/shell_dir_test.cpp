@@ -133,6 +133,16 @@ TEST_F(ShellDirTest, DescribesEntries) {
   EXPECT_EQ(resolve(u"link"), Path("folder/inner/x"));
   EXPECT_EQ(resolve(u"broken"), Path("broken"));
   EXPECT_EQ(resolve(u"file"), Path("file"));
+
+  // An entry's list leads back to it from any folder.
+  const std::unique_ptr<file_identifier> id(file->identifier());
+  const platform::ItemIdList list = dynamic_cast<win32_shell_dir&>(*home).item_id_list(id.get());
+  const i_dir::place place = desktop_->parse_display_name(list);
+  EXPECT_EQ(*place.folder->path(), Path());
+  EXPECT_EQ(std::unique_ptr<i_dir::iterator>(place.folder->iterator_at(place.entry.get()))->name(),
+            u"file");
+  EXPECT_FALSE(desktop_->parse_display_name({1, 0}).folder);
+  EXPECT_EQ(TakeCode(*desktop_), file_errors::kOpenFailed.code);
 }
 
 TEST_F(ShellDirTest, TellsWhatDoesNotOpen) {

@@ -17,7 +17,7 @@ Common::Error Fail(ErrorSiteId site, CodedMessage message, Common::Error cause =
 
 // A sparse block's place in the file is read and written like a part of the name.
 uint64_t NameSize(const platform::BackupStreamId& header) {
-  return header.name_size + (header.id == BackupStream::sparse_block ? 8 : 0);
+  return uint64_t{header.name_size} + (header.id == BackupStream::sparse_block ? 8 : 0);
 }
 
 bool IsSound(const platform::BackupStreamId& header) {

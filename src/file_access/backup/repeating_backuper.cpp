@@ -91,12 +91,12 @@ Common::Error RepeatingBackuper::WriteRecord(backup_record_kind kind,
   const auto record = OpenRecord(kind, error);
   if (!record) return error;
   auto part = record->create(bytes.size());
-  if (!part) return Common::Error(Here(), file_errors::kNoMemory);
+  if (!part) return Final(Common::Error(Here(), file_errors::kNoMemory));
   std::memcpy(part->data(), bytes.data(), bytes.size());
   record->put(std::move(part));
-  if (record->has_error()) return record->take_error();
+  if (record->has_error()) return Final(record->take_error());
   return context_.chunk(bytes.size()) ? Common::Error()
-                                      : Common::Error(Here(), file_errors::kCanceled);
+                                      : Final(Common::Error(Here(), file_errors::kCanceled));
 }
 
 Common::Error RepeatingBackuper::WriteAttributes() {
@@ -209,6 +209,5 @@ Common::Error RepeatingBackuper::WriteTimes() {
   uint8_t bytes[16];
   StoreLe(bytes, FileTimeToUnixMs(entry_.modified));
   StoreLe(bytes + 8, FileTimeToUnixMs(entry_.created));
-  Common::Error error = WriteRecord(backup_record_kind::times, bytes);
-  return error ? Final(std::move(error)) : error;
+  return WriteRecord(backup_record_kind::times, bytes);
 }

@@ -41,6 +41,7 @@ class RepeatingBackuper {
   Common::Error WriteTimes();
 
   std::unique_ptr<file_backup_stream> OpenRecord(backup_record_kind kind, Common::Error& error);
+  // Once the record has begun, a failure is final: a second one would not undo the first.
   Common::Error WriteRecord(backup_record_kind kind, std::span<const uint8_t> bytes);
   Common::Error Final(Common::Error error);  // a failure that another attempt would meet again
 

@@ -84,11 +84,7 @@ i_dir* win32_shell_dir::Open(iterator* entry) {
 i_dir* win32_shell_dir::Open(std::u16string_view name) {
   if (name == u".") return OpenList(list_);
   if (name == u"..") return OpenList(platform::SplitLastItem(list_).parent);
-  if (path_.empty()) {
-    ItemIdList list;
-    if (!folder_->ParseDisplayName(name, list)) return Fail(Here(), "ParseDisplayName", name);
-    return OpenChild(list);
-  }
+  if (path_.empty()) return Parse(name);
   // Names lead from here as they do on disk.
   winnt_dir on_disk(path_);
   const std::unique_ptr<i_dir> target(on_disk.open_dir(name));
@@ -228,6 +224,24 @@ void win32_shell_dir::set_notification(std::shared_ptr<notification> receiver) {
       }));
 }
 
+ItemIdList win32_shell_dir::item_id_list(const file_identifier* entry) const {
+  const ItemIdList item = ItemOf(entry);
+  return item.empty() ? item : platform::JoinItemIdLists(list_, item);
+}
+
+i_dir::place win32_shell_dir::parse_display_name(const ItemIdList& list) {
+  if (!platform::IsItemIdList(list)) {
+    Refuse(Here(), file_errors::kOpenFailed);
+    return {};
+  }
+  platform::SplitItemIdList parts = platform::SplitLastItem(list);
+  place result;
+  result.folder.reset(OpenList(parts.parent));
+  if (!result.folder) return {};
+  result.entry = std::make_unique<the_identifier>(u"", std::move(parts.item));
+  return result;
+}
+
 // A link leads to the place of its target; the target of a broken one is the link itself.
 i_dir::place win32_shell_dir::resolve(const file_identifier* entry, uint32_t flags) {
   const ItemIdList item = ItemOf(entry);
@@ -244,12 +258,7 @@ i_dir::place win32_shell_dir::resolve(const file_identifier* entry, uint32_t fla
     ItemIdList list;
     if (target_name && platform::SHGetDesktopFolder()->ParseDisplayName(
                            *target.folder->path() + target_name->name(), list)) {
-      platform::SplitItemIdList parts = platform::SplitLastItem(list);
-      place result;
-      result.folder.reset(OpenList(parts.parent));
-      if (!result.folder) return {};
-      result.entry = std::make_unique<the_identifier>(u"", std::move(parts.item));
-      return result;
+      return parse_display_name(list);
     }
   }
   return i_dir::resolve(entry, flags);

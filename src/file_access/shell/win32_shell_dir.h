@@ -47,7 +47,12 @@ class win32_shell_dir : public i_dir {
   place resolve(const file_identifier* entry, uint32_t flags) override;
   void control(control_request& request) override;
 
+  // Lists that lead from the desktop to this folder, and to one of its entries (without any item
+  // and end for an identifier of another kind of folder).
   const platform::ItemIdList& item_id_list() const { return list_; }
+  platform::ItemIdList item_id_list(const file_identifier* entry) const;
+  // The place that such a list leads to: the folder that holds it, and its identity there.
+  place parse_display_name(const platform::ItemIdList& list);
 
  private:
   void Refuse(ErrorSiteId site, CodedMessage reason) { set_error(Common::Error(site, reason)); }

@@ -63,13 +63,12 @@ class winnt_dir : public rio_dir, public nocache_dir {
   rio_file* open_nocache(std::u16string_view name, mode how, bool share) override;
   uint32_t sector_size() override;
 
-  // Answers SystemPathRequest, NocacheRequest, FileSystemNameRequest, SetEntryTimesRequest and
-  // SetEntrySecurityRequest.
+  // Answers SystemPathRequest, NocacheRequest, CredentialsRequest, FileSystemNameRequest,
+  // SetEntryTimesRequest, SetEntrySecurityRequest, ChangeJournalRequest, FileRecordRequest,
+  // BackupRequest and RestoreRequest.
   void control(control_request& request) override;
 
  private:
-  // The name of an entry; an empty one, which every operation refuses, when there is none.
-
   // The path of an entry for a call of the system. Records `refusal` and answers an empty path for
   // a name that JoinPath refuses, and for the root above all drives, which no call knows.
   std::u16string EntryPath(std::u16string_view name, CodedMessage refusal,

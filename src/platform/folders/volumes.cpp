@@ -1,7 +1,9 @@
 // The volumes that hold files.
 
 #include <fcntl.h>
+#include <linux/fs.h>
 #include <linux/magic.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
@@ -10,6 +12,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/descriptor.h"
 #include "platform/folders.h"
 #include "platform/internal/failure.h"
 #include "platform/last_error.h"
@@ -40,6 +43,16 @@ bool FindFileSystem(std::u16string_view path, std::string& file_system) {
     return !file_system.empty() || Fail(ERROR_INVALID_FUNCTION);
   }
   return Fail(ERROR_INVALID_FUNCTION);  // in a changed root, its volume is mounted out of sight
+}
+
+// Empty also where the file system does not tell it.
+std::u16string FindLabel(std::u16string_view path) {
+  std::string name;
+  if (!PathToLinux(path, name)) return {};
+  const Descriptor entry(open(name.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  char label[FSLABEL_MAX + 1] = {};
+  if (!entry || ioctl(entry.get(), FS_IOC_GETFSLABEL, label) != 0) return {};
+  return NameFromLinux(label);
 }
 
 }  // namespace
@@ -102,7 +115,7 @@ bool GetSectorSize(std::u16string_view path, uint32_t& bytes) {
 bool GetVolumeInformationW(std::u16string_view path, VolumeInformation& information) {
   std::string file_system;
   if (!FindFileSystem(path, file_system)) return false;
-  information = {.label = {}, .file_system = {file_system.begin(), file_system.end()}};
+  information = {.label = FindLabel(path), .file_system = {file_system.begin(), file_system.end()}};
   return true;
 }
 
