@@ -67,13 +67,6 @@ class IntrusiveTree {
     if (size_ < kSmallestSize[depth]) RebuildAbove(path, depth);
   }
 
-  // False, and no change, when a node with the same key is present.
-  bool InsertUnique(Node& node) {
-    if (Find(std::invoke(KeyOf, node))) return false;
-    Insert(node);
-    return true;
-  }
-
   // Takes the first node with this key out and hands it back; null when there is none.
   template <typename Key>
   Node* Erase(const Key& key) {
@@ -87,14 +80,6 @@ class IntrusiveTree {
       }
     }
     return found && !Less(key, std::invoke(KeyOf, **found)) ? Unlink(found) : nullptr;
-  }
-
-  // Takes the first node of all out and hands it back; null when the tree is empty.
-  Node* TakeSmallest() {
-    if (!root_) return nullptr;
-    Node** link = &root_;
-    while ((*link)->left_) link = &(*link)->left_;
-    return Unlink(link);
   }
 
   // Calls `visit(Node&)` for every node, in order.

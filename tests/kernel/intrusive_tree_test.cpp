@@ -61,7 +61,7 @@ TEST(IntrusiveTree, BehavesLikeAMultisetAndStaysShallow) {
       ASSERT_EQ(erased != nullptr, found != expected.end());
       if (erased) expected.erase(found);
     } else if (!expected.empty()) {
-      ASSERT_EQ(tree.TakeSmallest()->key, *expected.begin());
+      ASSERT_EQ(tree.Erase(*expected.begin())->key, *expected.begin());
       expected.erase(expected.begin());
     }
     ASSERT_EQ(tree.size(), expected.size());
@@ -87,10 +87,8 @@ TEST(IntrusiveTree, KeepsEqualKeysInOrderOfInsertion) {
   EXPECT_EQ(tree.Find(3u), nullptr);
 
   Record another;
-  another.key = 2;
-  EXPECT_FALSE(tree.InsertUnique(another));
   another.key = 3;
-  EXPECT_TRUE(tree.InsertUnique(another));
+  tree.Insert(another);
   EXPECT_EQ(tree.Find(3u), &another);
 
   uint32_t last_key = 0, last_serial = 0;
@@ -116,7 +114,7 @@ TEST(IntrusiveTree, ClearingHandsEveryNodeOverForGood) {
   });
   EXPECT_EQ(disposed, 1000u);
   EXPECT_TRUE(tree.empty());
-  EXPECT_EQ(tree.TakeSmallest(), nullptr);
+  EXPECT_EQ(tree.Erase(0u), nullptr);
 }
 
 }  // namespace
