@@ -50,7 +50,7 @@ struct MarkCommittedSizeRequest : ControlRequest<ControlCode("SLCO")> {};
 struct PreserveRequest : ControlRequest<ControlCode("PRSV")> {};
 
 // Bytes that belong behind the archive's data until the next flush. They replace those of the last
-// request; none drop them.
+// request; none change nothing.
 struct ReservedDataRequest : ControlRequest<ControlCode("SRSV")> {
   std::span<const uint8_t> data;
   uint32_t alignment = 1;  // of the position in the archive that the bytes were made for

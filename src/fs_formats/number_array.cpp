@@ -23,11 +23,14 @@ void NumberArray::Shrink(uint64_t count) {
   count_ = count;
 }
 
-void NumberArray::ThrowIndexError() {
-  ThrowInternalError(Here(), "Internal error: invalid array index to get");
+void NumberArray::ThrowIndexError() const {
+  ThrowInternalError(Here(), count_ == 0 ? "Internal error: attempt to get element from empty array"
+                                         : "Internal error: invalid array index to get");
 }
 
 void NumberArray::Set(uint64_t position, uint64_t value) {
+  if (count_ == 0)
+    ThrowInternalError(Here(), "Internal error: attempt to set element in empty array");
   if (position >= count_) ThrowInternalError(Here(), "Internal error: invalid array index to set");
   if (value > maximum_) ThrowInternalError(Here(), "Internal error: invalid array value to set");
   if (bits_ == 0) return;

@@ -45,7 +45,7 @@ class NumberArray {
   }
 
  private:
-  [[noreturn]] static void ThrowIndexError();
+  [[noreturn]] void ThrowIndexError() const;
   static constexpr uint64_t MaskOf(uint8_t bits) {
     return bits < 64 ? (uint64_t{1} << bits) - 1 : ~uint64_t{0};
   }

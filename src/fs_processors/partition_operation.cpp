@@ -88,6 +88,17 @@ void AnalyzePartition(PartitionInfo& info, const Bitmap* kept) {
   });
 }
 
+Bitmap AnalyzeSnapshot(Fdisk::SnapshotVolume& volume, PartitionInfo& info) {
+  return ConvertExceptions([&] {
+    PartitionInfoFromSnapshotDrive(info, &volume);
+    const Processor processor = OpenSource(info, nullptr);
+    processor->AnalyzeWithSnapshot();
+    info = processor->GetInfo();
+    info.valid = true;
+    return processor->GetUsedBlocksWithSnapshot();
+  });
+}
+
 void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
                  const Bitmap* kept) {
   ConvertExceptions([&] { OpenSource(info, kept)->TraverseFiles(filter, option, false); });

@@ -21,6 +21,10 @@ void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParamet
 // Fills `info` with what an analysis finds. When it fails, `info` holds what the superblock tells.
 void AnalyzePartition(PartitionInfo& info, const Bitmap* kept = nullptr);
 
+// Analyses a frozen volume, which learns on the way what a backup will read of it. The answer is
+// what AnalyzePartition's figures leave out: which blocks are in use.
+Bitmap AnalyzeSnapshot(Fdisk::SnapshotVolume& volume, PartitionInfo& info);
+
 // Shows each file to `filter`. `option` is what each entry answers as its number.
 void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
                  const Bitmap* kept = nullptr);

@@ -80,13 +80,25 @@ TEST(ReiserFS, ReplaysTheJournal) {
   EXPECT_FALSE(status);
   EXPECT_TRUE(disk.writes().empty());
 
+  // A header that tells nothing: the whole journal is looked through.
+  constexpr uint64_t kHeader = (18 + 8192) * 4096;
+  const std::vector<uint8_t> told = disk.Read(kHeader / 512, 1);
+  disk.Write(kHeader / 512, std::vector<uint8_t>(512));
+  const std::unique_ptr<BlockRemapDisk> found = GetJournalReplayDisk(place);
+  ASSERT_TRUE(found);
+  std::vector<uint8_t> same(contents.size());
+  found->Io(status, Fdisk::IoOperation::kRead, 0, same.data(), sectors);
+  disk.Write(kHeader / 512, told);
+  std::copy_n(told.begin(), told.size(), same.begin() + kHeader);
+  EXPECT_TRUE(same == contents);
+
   EXPECT_FALSE(view->CommitReplay());
   EXPECT_EQ(GetJournalReplayDisk(place), nullptr);
   // But for the journal's header nothing differs from the view.
   const std::vector<uint8_t> now = disk.Read(0, sectors);
-  const auto header = (18 + 8192) * 4096;
-  EXPECT_TRUE(std::equal(now.begin(), now.begin() + header, contents.begin()));
-  EXPECT_TRUE(std::equal(now.begin() + header + 4096, now.end(), contents.begin() + header + 4096));
+  EXPECT_TRUE(std::equal(now.begin(), now.begin() + kHeader, contents.begin()));
+  EXPECT_TRUE(
+      std::equal(now.begin() + kHeader + 4096, now.end(), contents.begin() + kHeader + 4096));
   image.ExpectSound();
   EXPECT_EQ(image.output().find("Trans replayed"), std::string::npos) << image.output();
 }

@@ -31,8 +31,8 @@ void MultiFileArchiveRandomAccess::control(control_request& request) {
 }
 
 void MultiFileArchiveRandomAccess::ReserveData(const ReservedDataRequest& request) {
-  reserved_data_.clear();
   if (request.data.empty()) return;
+  reserved_data_.clear();
   // The data must lie at an aligned position once it stands behind the volumes.
   if (request.alignment > 1) {
     const uint64_t final_end =

@@ -100,8 +100,9 @@ void FATProcessor::GetIncrementalHash(IncrementalHash& hash) {
     if (!comparable || !IsKept(hash.previous_hashed, cluster)) continue;
     const uint64_t place = previous.CountSetBits(0, cluster) * kDigest;
     if (std::memcmp(&hash.digests[place], digest.data(), kDigest) != 0) continue;
-    table.ForEachInChain(table.RankOf(cluster),
-                         [&](uint32_t rank) { hash.unchanged_blocks.Set(table.ClusterOf(rank)); });
+    for (const uint64_t each : table.ClustersOfChain(table.RankOf(cluster))) {
+      hash.unchanged_blocks.Set(each);
+    }
   }
 
   hash.previous_hashed.Init(uint64_t{last} + 1);

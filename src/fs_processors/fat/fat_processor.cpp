@@ -8,6 +8,12 @@
 
 namespace resizer {
 
+namespace {
+
+constexpr uint32_t kMostRootEntries = 0xffff;  // of FAT12 and FAT16
+
+}  // namespace
+
 FATProcessor::FATProcessor(FileSystemKind kind) : volume_(*this) {
   volume_.layout.kind = kind;
   info_.fat.needed_clusters.fill(1);
@@ -103,6 +109,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   }
   layout.cluster_size = info.block_size;
   layout.cluster_count = info.block_count;
+  const uint32_t entries_per_sector = layout.sector_size / fat::kEntrySize;
   bool possible = layout.reserved_sectors != 0 && layout.sectors_per_fat != 0 &&
                   layout.fat_count != 0 && layout.fat_count <= fat::kMostTables &&
                   layout.DataStart() < info.sector_count;
@@ -112,7 +119,10 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
     possible = layout.active_fat < layout.fat_count &&
                layout.cluster_count <= info.file_system_sectors &&
                layout.SectorsOfEntries() <= layout.sectors_per_fat &&
-               layout.SectorCount() == info.file_system_sectors;
+               layout.SectorCount() == info.file_system_sectors &&
+               (GetKind() != FileSystemKind::kFat16 ||
+                (layout.root_directory_sectors <= kMostRootEntries / entries_per_sector &&
+                 info.record_count <= layout.root_directory_sectors * entries_per_sector));
   }
   if (!possible) ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
 }

@@ -106,41 +106,50 @@ void FatTable::Link(uint64_t cluster, uint64_t next) {
 }
 
 std::vector<uint64_t> FatTable::ClustersOfChain(uint32_t rank) const {
-  std::vector<uint64_t> clusters;
-  ForEachInChain(rank, [&](uint32_t each) { clusters.push_back(ClusterOf(each)); });
+  std::vector<uint64_t> clusters = {ClusterOf(rank)};
+  for (; links_[rank] >= kFirstLink; rank = links_[rank] - kFirstLink) {
+    clusters.push_back(ClusterBehind(rank, clusters.back()));
+  }
   return clusters;
+}
+
+// Mostly the next used one, which is found faster than any other.
+uint64_t FatTable::ClusterBehind(uint32_t rank, uint64_t cluster) const {
+  const uint32_t next = links_[rank] - kFirstLink;
+  return next == rank + 1 ? used_.FindNthSetBit(cluster + 1, 0) : ClusterOf(next);
 }
 
 void FatTable::Write(FSProcessor& partition, const fat::Layout& layout, uint8_t copy) const {
   const uint32_t bits = layout.EntryBits();
   const uint64_t sectors = layout.sectors_per_fat;
-  size_t rank = 0;
-  uint64_t number = 0;
+  uint32_t rank = 0;
+  uint64_t first = 0;  // entry of the piece
   for (uint64_t sector = 0; sector < sectors; sector += kSectorsAtOnce) {
     const uint64_t count = std::min(kSectorsAtOnce, sectors - sector);
     AlignedBuffer buffer(count * layout.sector_size);
-    const uint64_t first = number;
-    const uint64_t end = std::min(layout.EntryCount(), first + buffer.size() * 8 / bits);
-    for (; number < end; ++number) {
-      uint32_t entry = 0;
-      if (number == 0) {
-        entry = ~0xffu | layout.media;
-      } else if (number == 1) {
-        entry = ~0u;
-      } else if (used_.Test(number - 2)) {
-        entry = EntryOf(links_[rank++], bits);
-      }
-      if (entry != 0) fat::StoreEntry(buffer.data(), number - first, bits, entry);
+    if (first == 0) {
+      fat::StoreEntry(buffer.data(), 0, bits, ~0xffu | layout.media);
+      fat::StoreEntry(buffer.data(), 1, bits, ~0u);
     }
+    const uint64_t end = std::min(layout.EntryCount(), first + buffer.size() * 8 / bits);
+    uint64_t cluster = first == 0 ? 0 : first - 2;
+    for (BitRun run; cluster < end - 2; cluster = run.to) {
+      run = used_.FindSetRun(cluster, end - 2);
+      for (uint64_t each = run.from; each < run.to; ++each) {
+        fat::StoreEntry(buffer.data(), each + 2 - first, bits, EntryOf(rank++, each, bits));
+      }
+    }
+    first = end;
     partition.WriteSectors(layout.FatStart(copy) + sector, count, buffer.data());
     partition.progress().Update(partition.written_sectors());
   }
 }
 
-uint32_t FatTable::EntryOf(uint32_t link, uint32_t entry_bits) const {
+uint32_t FatTable::EntryOf(uint32_t rank, uint64_t cluster, uint32_t entry_bits) const {
+  const uint32_t link = links_[rank];
   if (link == kEnd) return fat::EndMark(entry_bits);
   if (link < kFirstLink) return fat::BadMark(entry_bits);
-  const uint64_t next = ClusterOf(link - kFirstLink);
+  const uint64_t next = ClusterBehind(rank, cluster);
   if (next == kNotFound) ThrowInternalError(Here(), "Internal error: invalid FAT cluster value");
   return next + 2;
 }

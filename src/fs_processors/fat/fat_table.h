@@ -64,7 +64,9 @@ class FatTable {
   bool IsEqual(FSProcessor& partition, const fat::Layout& layout, uint8_t copy,
                uint32_t& findings) const;
   void LinkByRank();
-  uint32_t EntryOf(uint32_t link, uint32_t entry_bits) const;
+  uint32_t EntryOf(uint32_t rank, uint64_t cluster, uint32_t entry_bits) const;
+  // What the used cluster of this rank is linked to.
+  uint64_t ClusterBehind(uint32_t rank, uint64_t cluster) const;
 
   Bitmap used_;
   IndexedBitmap ranks_;

@@ -18,6 +18,10 @@ namespace resizer {
 
 namespace {
 
+// Where loaders of FAT32 keep more of their program. Ours needs no more, but whoever looks at these
+// sectors expects the signature.
+constexpr uint32_t kFurtherProgram[] = {2, 8, 12};
+
 constexpr uint32_t kPageBytes = 4096;  // clusters begin at a multiple, so that caches like them
 
 bool IsFat(FileSystemKind kind) {
@@ -107,6 +111,11 @@ AlignedBuffer FATProcessor::MakeReservedArea(const FATProcessor* source) {
     source->volume_.partition().ReadSectors(0, common, area.data());
   } else {
     fat::MakeBootSector(GetKind(), boot_code_, area.data());
+    for (const uint32_t sector : kFurtherProgram) {
+      if (!volume_.IsFat32() || sector >= layout.reserved_sectors) break;
+      fat::boot_sector::kSignature.Set(area.data() + sector * size,
+                                       fat::boot_sector::kSignatureValue);
+    }
   }
 
   uint8_t* boot = area.data();

@@ -369,16 +369,12 @@ void Walk::AddFileDigest(const fat::Entry& entry, uint32_t first, const Visit& v
   std::array<uint8_t, fat::kEntrySize> bytes;
   std::copy_n(entry.data, bytes.size(), bytes.begin());
   fat::entry::kAccessDate.Set(bytes.data(), 0);
-  std::vector<uint32_t> later_clusters;
-  table_.ForEachInChain(table_.RankOf(first), [&](uint32_t rank) {
-    later_clusters.push_back(static_cast<uint32_t>(table_.ClusterOf(rank)));
-  });
-  later_clusters.erase(later_clusters.begin());
-  const std::span<const uint32_t> list = later_clusters;
+  const std::vector<uint64_t> clusters = table_.ClustersOfChain(table_.RankOf(first));
+  const std::vector<uint32_t> list(clusters.begin() + 1, clusters.end());
   contents_.digests.push_back(
       {first, Md5()
                   .Update(bytes)
-                  .Update({reinterpret_cast<const uint8_t*>(list.data()), list.size_bytes()})
+                  .Update({reinterpret_cast<const uint8_t*>(list.data()), list.size() * 4})
                   .Finish()});
 }
 

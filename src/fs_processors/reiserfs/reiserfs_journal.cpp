@@ -60,7 +60,12 @@ class Reader {
 
  private:
   std::optional<Transaction> FindFirst();
+  std::vector<uint32_t> FindDescriptions();
   std::optional<Transaction> Read(uint32_t position);
+  bool IsDescription(const uint8_t* block) const {
+    const uint8_t* mark = block + layout_.block_size - transaction::kMarkFromEnd;
+    return std::memcmp(mark, transaction::kMark.data(), transaction::kMark.size()) == 0;
+  }
   void Add(const Transaction& transaction);
   uint32_t Wrap(uint64_t position) const { return position % layout_.journal_size; }
   uint32_t Behind(const Transaction& transaction) const {
@@ -113,18 +118,35 @@ std::optional<Transaction> Reader::FindFirst() {
   }
 
   std::optional<Transaction> oldest;
-  for (uint64_t at = 0; at < layout_.journal_size;) {
+  uint64_t behind = 0;  // the last one found, whose blocks may hold anything
+  for (const uint32_t at : FindDescriptions()) {
+    if (at < behind) continue;
     std::optional<Transaction> found = Read(at);
-    if (!found || found->mount < kFirstMount) {
-      ++at;
-      continue;
-    }
-    at += found->homes.size() + 2;
+    if (!found || found->mount < kFirstMount) continue;
+    behind = at + found->homes.size() + 2;
     const bool is_older = !oldest || found->mount > oldest->mount ||
                           (found->mount == oldest->mount && found->id < oldest->id);
     if (is_older) oldest = std::move(found);
   }
   return oldest;
+}
+
+// All blocks of the journal that bear the mark of one.
+std::vector<uint32_t> Reader::FindDescriptions() {
+  constexpr uint32_t kBytesAtOnce = 1 << 20;
+  const uint32_t at_once = kBytesAtOnce / layout_.block_size;
+  AlignedBuffer blocks(kBytesAtOnce);
+  std::vector<uint32_t> found;
+  for (uint32_t first = 0; first < layout_.journal_size; first += at_once) {
+    const uint32_t count = std::min(at_once, layout_.journal_size - first);
+    const uint64_t sectors = partition_.info().block_size;
+    partition_.ReadSectors((uint64_t{layout_.JournalStart()} + first) * sectors, count * sectors,
+                           blocks.data());
+    for (uint32_t i = 0; i < count; ++i) {
+      if (IsDescription(blocks.data() + i * layout_.block_size)) found.push_back(first + i);
+    }
+  }
+  return found;
 }
 
 // Nothing when there is no complete transaction.
@@ -133,10 +155,7 @@ std::optional<Transaction> Reader::Read(uint32_t position) {
   ReadBlock(layout_.JournalStart() + position, description_);
   const uint8_t* description = description_.data();
   const uint32_t length = kLength.Get(description);
-  const uint8_t* mark = description + layout_.block_size - kMarkFromEnd;
-  if (length == 0 || length > longest_ || std::memcmp(mark, kMark.data(), kMark.size()) != 0) {
-    return std::nullopt;
-  }
+  if (length == 0 || length > longest_ || !IsDescription(description)) return std::nullopt;
   ReadBlock(layout_.JournalStart() + Wrap(uint64_t{position} + length + 1), commit_);
   const uint8_t* commit = commit_.data();
   if (kId.Get(commit) != kId.Get(description) || kLength.Get(commit) != length) {

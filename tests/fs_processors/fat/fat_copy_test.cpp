@@ -230,6 +230,11 @@ TEST(FatCopy, FormatsWhatSystemsTakeForSound) {
     PartitionInfo info = Place(disk);
     FormatPartition(info, format.parameters);
     image.ExpectSound();
+    // Three sectors and their copy belong to the boot program.
+    for (const uint64_t sector : {0, 1, 2, 6, 7, 8}) {
+      if (format.kind != k32) break;
+      EXPECT_EQ(LoadLe<uint16_t>(&disk.Read(sector, 1)[510]), 0xaa55) << sector;
+    }
     if (format.parameters.allow_small_fat32) continue;  // mtools takes it for FAT16
     EXPECT_TRUE(image.Run("MTOOLS_SKIP_CHECK=1 mlabel -s -i $img ::")) << image.output();
     EXPECT_NE(image.output().find("NEW"), std::string::npos) << image.output();

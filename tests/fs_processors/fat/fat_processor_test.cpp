@@ -208,6 +208,13 @@ TEST(FATProcessor, CalculationsRefuseFiguresThatContradictEachOther) {
     spoil(info);
     EXPECT_THROW(CreateProcessor(info.kind)->SetPartitionInfo(info), Common::Error);
   }
+
+  ASSERT_TRUE(image.Run("mkfs.fat -F 16 $img")) << image.output();
+  PartitionInfo fat16 = Record(disk);
+  fat16.drive = nullptr;
+  EXPECT_NO_THROW(CreateProcessor(fat16.kind)->SetPartitionInfo(fat16));
+  fat16.record_count = 513;  // in a root directory for 512
+  EXPECT_THROW(CreateProcessor(fat16.kind)->SetPartitionInfo(fat16), Common::Error);
 }
 
 TEST(FATProcessor, LoadTellsWhatIsThere) {

@@ -163,11 +163,9 @@ TEST(FatSelection, ASnapshotLearnsWhatWillBeRead) {
   image.Fill();
   RecordingDisk disk(image.path());
   SnapshotOnDisk volume(disk);
-  PartitionInfo place = Place(disk);
-  place.drive = &volume;
-  const auto processor = OpenProcessor(place, FileSystemKind::kFat16);
-  processor->AnalyzeWithSnapshot();
-  const PartitionInfo info = processor->GetInfo();
+  PartitionInfo info = Place(disk);
+  const Bitmap used = AnalyzeSnapshot(volume, info);
+  EXPECT_EQ(used.CountSetBits(), info.block_count - info.free_blocks);
   const uint64_t behind_entries = 1;  // none, in a table that fits exactly
   const uint64_t metadata = GetFatDataStart(info) - info.fat.sectors_per_fat;
   EXPECT_GE(volume.announced_sectors, metadata + info.block_count - info.free_blocks);
