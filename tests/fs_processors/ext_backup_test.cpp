@@ -7,6 +7,7 @@
 #include "fs_processors/partition_operation.h"
 #include "tests/fs_processors/ext_images.h"
 #include "tests/fs_processors/partition_on_disk.h"
+#include "tests/fs_processors/snapshot_on_disk.h"
 
 namespace resizer {
 namespace {
@@ -74,6 +75,31 @@ TEST(ExtBackup, KeepsExactlyTheChosenFiles) {
     EXPECT_EQ(image.output(), "3\n");
     // A file that is kept under one name keeps the others in folders that are kept.
     EXPECT_TRUE(image.Run("debugfs -R 'stat /hard' $img | grep 'Links: 2 '")) << image.output();
+  }
+}
+
+// A volume that was frozen for the backup may know better what is in use.
+TEST(ExtBackup, AsksAFrozenVolumeForItsBlocks) {
+  for (const char* format : kFormats) {
+    SCOPED_TRACE(format);
+    ExtImage image(12 * kMiB, format);
+    RecordingDisk disk(image.path());
+    const Bitmap expected = DetectProcessor(Place(disk))->GetUsedBlocks();
+    SnapshotOnDisk volume(disk);
+    PartitionInfo place = Place(disk);
+    place.drive = &volume;
+    const auto processor = DetectProcessor(place);
+    EXPECT_THROW(processor->GetUsedBlocksWithSnapshot(), SnapshotError);
+
+    volume.used_blocks = Bitmap(expected.count());
+    volume.used_blocks.SetRange(0, expected.count(), true);
+    const Bitmap all = processor->GetUsedBlocksWithSnapshot();
+    EXPECT_GT(all.CountSetBits(), expected.CountSetBits());
+    const bool has_unwritten_tables =
+        std::string_view(format).find("uninit_bg") != std::string::npos;
+    EXPECT_EQ(all.CountSetBits() < all.count(), has_unwritten_tables);
+    volume.used_blocks.Clear(1);  // a superblock or descriptors
+    EXPECT_THROW(processor->GetUsedBlocksWithSnapshot(), CorruptBlockBitmap);
   }
 }
 

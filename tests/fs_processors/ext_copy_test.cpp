@@ -139,6 +139,24 @@ TEST(ExtCopy, FindsRoomForInodesAndExtents) {
   EXPECT_EQ(moved.output(), expected);
 }
 
+// Without a drive, nobody knows yet by how many sectors the target's start will have to move.
+TEST(ExtCopy, CalculatesRoomForAnyStart) {
+  ExtImage source(12 * kMiB, kFormats[4]);
+  RecordingDisk disk(source.path());
+  PartitionInfo from = Place(disk);
+  AnalyzePartition(from);
+  ResizeParameters parameters;
+  parameters.kind = FileSystemKind::kExt4;
+  parameters.smallest_size = true;
+  PartitionInfo target;
+  target.sector_size = 512;
+  target.sector_count = from.sector_count;
+  CalculateTargetParameters(target, from, parameters);
+  EXPECT_EQ(target.file_system_sectors, target.block_count * 8 + 7);
+  target.sector_count = 7;
+  EXPECT_THROW(CalculateTargetParameters(target, from, parameters), FormatImpossible);
+}
+
 TEST(ExtCopy, BecomesAnotherKind) {
   struct Case {
     const char* format;

@@ -28,12 +28,28 @@ TEST(NtfsAnalysis, AcceptsVolumesOfEveryShape) {
   }
 }
 
+// Whether the folder says that packed/text is compressed.
+bool NamesCompressedFile(RecordingDisk& disk) {
+  struct Finder : FileFilter {
+    Verdict Filter(BackupFileInfo& entry) override {
+      constexpr uint32_t kCompressed = 0x800;
+      if (entry.GetEntryPath() == u"/packed/text") found = entry.attributes() & kCompressed;
+      return Verdict::kKeep;
+    }
+    bool found = false;
+  } finder;
+  FilterFiles(Place(disk), finder, 0);
+  return finder.found;
+}
+
 void Copy(NtfsImage& from, NtfsImage& to, uint32_t cluster) {
   RecordingDisk source(from.path());
   RecordingDisk target(to.path());
   PartitionInfo copy = Place(target);
   CopyPartition(copy, Place(source), WithClusters(cluster));
   EXPECT_TRUE(source.writes().empty());
+  const uint32_t old_cluster = Record(source).block_size * 512;
+  EXPECT_EQ(NamesCompressedFile(target), old_cluster == cluster && NamesCompressedFile(source));
 }
 
 // A volume of 4 KiB clusters as a record describes it.
@@ -79,6 +95,9 @@ TEST(NtfsTarget, IsCalculatedFromARecord) {
   PartitionInfo odd = RecordOf(1000);
   odd.block_count = uint64_t{1} << 63;
   EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(0)), Common::Error);
+  odd.block_size = 1;
+  odd.sector_count = odd.file_system_sectors = odd.block_count = ~uint64_t{0};
+  EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(0)), LimitOf32Bit);
   odd = RecordOf(1000);
   odd.analysis_flags = PartitionInfo::kUnsupportedCompression;
   EXPECT_THROW(CalculateTargetParameters(target, odd, WithClusters(8192)), ResizeImpossible);
@@ -121,7 +140,11 @@ TEST(NtfsCopy, ExpandsCompressedFilesForOtherClusters) {
     ResizeParameters parameters = WithClusters(cluster);
     parameters.smallest_size = true;
     PartitionInfo copy = Place(to);
-    CopyPartition(copy, Place(from), parameters);
+    PartitionInfo known = Place(from);  // as an archive has it: without the room for expanded files
+    AnalyzePartition(known);
+    known.ntfs.expansion_clusters = 0;
+    CopyPartition(copy, known, parameters);
+    EXPECT_EQ(NamesCompressedFile(to), cluster == 4096);
     EXPECT_EQ(copy.sector_count * 512 > 14'000'000, cluster != 4096);
     ASSERT_EQ(target.Run("truncate -s " + std::to_string(copy.sector_count * 512) + " $img"), "");
     EXPECT_EQ(target.FindFaults(), "");
@@ -214,6 +237,36 @@ TEST(NtfsCopy, MovesWithinADrive) {
     EXPECT_EQ(target.FindFaults(), "");
     EXPECT_EQ(target.List(), files);
   }
+}
+
+// Larger clusters begin where the most data can stay on its sectors.
+TEST(NtfsCopy, FindsTheBestStartForLargerClusters) {
+  NtfsImage source(NtfsImage::kSize);
+  ASSERT_EQ(source.Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 4096 $img &&"
+                       "head -c 4096 /dev/zero >small && seq 1500000 | head -c 10000000 >large &&"
+                       "ntfscp -f $img small /small && ntfscp -f $img large /large"),
+            "");
+  const std::string files = source.List();
+  constexpr uint64_t kMib = 2048;  // sectors
+  constexpr uint64_t kStart = 10 * kMib;
+  RecordingDisk disk(40 * kMib);
+  disk.Write(kStart, RecordingDisk(source.path()).Read(0, NtfsImage::kSize / 512));
+  PartitionInfo from = Place(disk);
+  from.start_sector = kStart;
+  from.sector_count = NtfsImage::kSize / 512;
+  PartitionInfo to = from;
+  to.sector_count += 2 * kMib;
+  CopyPartition(to, from, WithClusters(16384));
+  // Most of the file began one small cluster behind a place for a large one.
+  EXPECT_EQ(to.start_sector, kStart + 8);
+  uint64_t written = 0;
+  for (const fixtures::SectorRange& range : disk.writes()) written += range.count;
+  EXPECT_LT(written, 6 * kMib);
+
+  NtfsImage target(to.sector_count * 512);
+  RecordingDisk(target.path()).Write(0, disk.Read(to.start_sector, to.sector_count));
+  EXPECT_EQ(target.FindFaults(), "");
+  EXPECT_EQ(target.List(), files);
 }
 
 // Half a move leaves neither volume, and the caller learns that; before the first write, nothing is

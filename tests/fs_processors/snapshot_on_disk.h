@@ -15,6 +15,7 @@ class SnapshotOnDisk : public Fdisk::SnapshotVolume {
   std::vector<uint64_t> without_digest;  // what TakeChangedBlocks answers
   uint64_t announced_sectors = 0;        // by reads without a buffer
   std::vector<uint64_t> to_deliver;      // sectors, the next one last
+  Bitmap used_blocks;                    // of an ext file system; empty: it cannot tell
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override {
@@ -31,6 +32,13 @@ class SnapshotOnDisk : public Fdisk::SnapshotVolume {
     if (!volume) return;
     sector = to_deliver.back();
     to_deliver.pop_back();
+  }
+  void OptimizeExtSnapshot(Common::Error& status, const Fdisk::ExtGroups&, Bitmap& used) override {
+    if (used_blocks.count() == 0) {
+      status = Common::Error(Here(), snapshot_errors::kExtOptimization);
+    } else {
+      used = used_blocks;
+    }
   }
   void TakeChangedBlocks(Common::Error&, std::vector<uint64_t>& references) override {
     references = without_digest;

@@ -73,6 +73,37 @@ Bitmap FindUsedBlocks(ExtVolume& volume) {
   return used;
 }
 
+Bitmap FindUsedBlocks(ExtVolume& volume, Fdisk::SnapshotVolume& snapshot) {
+  const ext::Geometry& geometry = volume.geometry();
+  Fdisk::ExtGroups groups{geometry.block_size, geometry.block_count, geometry.first_data_block,
+                          geometry.blocks_per_group, {}};
+  for (uint32_t group = 0; group < geometry.group_count; ++group) {
+    groups.groups.push_back({volume.descriptors().Get(group, descriptor::kBlockBitmap),
+                             volume.descriptors().HasFlag(group, descriptor::kBlockBitmapUnused)});
+  }
+  Bitmap used(geometry.block_count);
+  Common::Error status;
+  snapshot.OptimizeExtSnapshot(status, groups, used);
+  if (status) throw SnapshotError(Here(), std::move(status));
+  if (used.count() != geometry.block_count) throw SnapshotError(Here());
+
+  // It may have gone on until it was frozen.
+  volume.Reload();
+  const auto require = [&](uint64_t first, uint64_t count) {
+    if (used.CountSetBits(first, first + count) != count) throw CorruptBlockBitmap(Here());
+  };
+  for (uint32_t group = 0; group < geometry.group_count; ++group) {
+    const GroupDescriptors& descriptors = volume.descriptors();
+    if (descriptors.HasFlag(group, descriptor::kBlockBitmapUnused)) continue;
+    require(geometry.GroupStart(group), geometry.Head(group).BlockCount());
+    require(descriptors.Get(group, descriptor::kBlockBitmap), 1);
+    require(descriptors.Get(group, descriptor::kInodeBitmap), 1);
+    require(descriptors.Get(group, descriptor::kInodeTable), geometry.InodeTableBlocks());
+  }
+  RemoveEmptyMetadata(volume, used);
+  return used;
+}
+
 Bitmap FindBlocksOf(ExtVolume& volume, const Bitmap& inodes) {
   struct Collector : BlockVisitor {
     void VisitMapping(uint64_t block, std::span<const uint8_t>) override { Claim(block, 1); }

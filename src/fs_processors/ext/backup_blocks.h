@@ -16,6 +16,9 @@ void RemoveEmptyMetadata(ExtVolume& volume, Bitmap& blocks);
 // them.
 Bitmap FindUsedBlocks(ExtVolume& volume);
 
+// The same, as a volume tells that was frozen for a backup. The file system needs no recovery.
+Bitmap FindUsedBlocks(ExtVolume& volume, Fdisk::SnapshotVolume& snapshot);
+
 // The blocks of some files, and the structures that are needed with them. The rest of the inode
 // tables, and all bitmaps, are to be made anew.
 Bitmap FindBlocksOf(ExtVolume& volume, const Bitmap& inodes);

@@ -39,7 +39,6 @@ class BlockWalker {
   virtual void Read(uint64_t block, void* buffer) { volume_.ReadBlocks(block, 1, buffer); }
 
  private:
-  void WalkPointers(std::span<const uint8_t> pointers, uint32_t level);
   void WalkPointer(uint64_t block, uint32_t level);
   void WalkTree(std::span<const uint8_t> bytes, uint32_t depth, uint64_t from);
   std::span<const uint8_t> ReadMapping(uint64_t block, uint32_t level);

@@ -66,7 +66,11 @@ void ExtProcessor::Analyze(const AnalysisOptions& options) {
   if (options.quick) {
     volume_.LoadGroupDescriptors();
     if (volume_.JournalInode() != ext_inodes::kNone) {
-      info_.journal_blocks = MapJournal(volume_).mapped_blocks();
+      const uint64_t blocks = MapJournal(volume_).mapped_blocks();
+      info_.journal_blocks = blocks;
+      info_.ext.journal_blocks_with_indirect = static_cast<uint32_t>(
+          blocks + CountMappingBlocks(blocks, volume_.block_size(),
+                                      volume_.superblock().Has(ext::kExtents)));
     }
     return;
   }
@@ -128,13 +132,17 @@ void ExtProcessor::CalculateParameters(const ResizeParameters& parameters, FSPro
       from.superblock = &other->volume_.superblock();
     }
   }
-  target_ = LayOutTarget(kind_, parameters, info_.sector_count, info_.sector_size,
+  // Where the target will begin is not known without a drive: the copy may have to move it.
+  const uint64_t spare = source && !info_.drive ? source->info().block_size - 1 : 0;
+  if (info_.sector_count <= spare) throw FormatImpossible(Here());
+  target_ = LayOutTarget(kind_, parameters, info_.sector_count - spare, info_.sector_size,
                          source ? &from : nullptr);
   if (source) TakeFilesOf(source->info(), parameters);
   if (parameters.set_label) info_.label = parameters.label.substr(0, kLongestLabel);
   FillSuperblock();
   volume_.Create(target_->superblock, target_->geometry);
   TakeFigures();
+  info_.file_system_sectors += spare;
   if (!target_->superblock.Has(ext::kJournal)) {
     info_.journal_blocks = info_.ext.journal_blocks_with_indirect = 0;
   } else if (target_->new_journal_blocks != 0) {
@@ -234,6 +242,13 @@ std::unique_ptr<BlockRemapDisk> ExtProcessor::GetJournalReplayDisk() {
 Bitmap ExtProcessor::GetUsedBlocks() {
   Replay();
   return kept_ ? FindBlocksOf(volume_, *kept_) : FindUsedBlocks(volume_);
+}
+
+Bitmap ExtProcessor::GetUsedBlocksWithSnapshot() {
+  auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(info_.drive);
+  if (!snapshot || kept_ || volume_.superblock().Has(ext::kNeedsRecovery)) return GetUsedBlocks();
+  volume_.LoadGroupDescriptors();
+  return FindUsedBlocks(volume_, *snapshot);
 }
 
 void ExtProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool) {

@@ -45,6 +45,7 @@ class ExtProcessor : public FSProcessor {
 
   // After TraverseFiles, what belongs to the files that it kept.
   Bitmap GetUsedBlocks() override;
+  Bitmap GetUsedBlocksWithSnapshot() override;
   void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) override;
   Bitmap TakeExclusions() override;
   void GetIncrementalHash(IncrementalHash& hash) override;

@@ -164,34 +164,44 @@ void ExtVolume::SetBlockCount(uint8_t* record, uint64_t blocks) const {
                          superblock_.Has(ext::kHugeFiles));
 }
 
-void ExtVolume::ReloadAfterReplay() {
-  const auto& changed = replay_.entries();
-  const uint64_t block = ext::Superblock::kPosition / geometry_.block_size;
-  if (changed.contains(block)) {
-    AlignedBuffer buffer(geometry_.block_size);
-    ReadBlocks(block, 1, buffer.data());
-    ext::Superblock now;
-    std::copy_n(buffer.data() + ext::Superblock::kPosition % geometry_.block_size,
-                ext::Superblock::kSize, now.bytes.begin());
+// Nothing changes when it is that of another file system.
+void ExtVolume::TakeSuperblock(uint64_t block) {
+  AlignedBuffer buffer(geometry_.block_size);
+  ReadBlocks(block, 1, buffer.data());
+  ext::Superblock now;
+  std::copy_n(buffer.data() + ext::Superblock::kPosition % geometry_.block_size,
+              ext::Superblock::kSize, now.bytes.begin());
 
-    // Whatever a mounted file system may change of itself.
-    const auto fixed_features = [](const ext::Superblock& each) {
-      return std::array{each.Get(superblock::kCompatibleFeatures),
-                        each.Get(superblock::kIncompatibleFeatures) | ext::kNeedsRecovery.bit,
-                        each.Get(superblock::kReadOnlyFeatures) | ext::kLargeFiles.bit};
-    };
-    if (now.Get(superblock::kMagic) != superblock::kMagicValue ||
-        fixed_features(now) != fixed_features(superblock_) || ext::ReadGeometry(now) != geometry_ ||
-        now.Get(superblock::kRevision) != superblock_.Get(superblock::kRevision) ||
-        now.Get(superblock::kJournalInode) != superblock_.Get(superblock::kJournalInode) ||
-        now.Get(superblock::kJournalDevice) != 0 ||
-        now.Get(superblock::kReservedDescriptorBlocks) !=
-            superblock_.Get(superblock::kReservedDescriptorBlocks) ||
-        now.Get(superblock::kFreeInodes) > geometry_.InodeCount() - geometry_.reserved_inodes ||
-        now.Get(superblock::kFreeBlocks) >= geometry_.block_count) {
-      throw UnfinishedTransactions(Here());
-    }
-    superblock_ = now;
+  // Whatever a mounted file system may change of itself.
+  const auto fixed_features = [](const ext::Superblock& each) {
+    return std::array{each.Get(superblock::kCompatibleFeatures),
+                      each.Get(superblock::kIncompatibleFeatures) | ext::kNeedsRecovery.bit,
+                      each.Get(superblock::kReadOnlyFeatures) | ext::kLargeFiles.bit};
+  };
+  if (now.Get(superblock::kMagic) != superblock::kMagicValue ||
+      fixed_features(now) != fixed_features(superblock_) || ext::ReadGeometry(now) != geometry_ ||
+      now.Get(superblock::kRevision) != superblock_.Get(superblock::kRevision) ||
+      now.Get(superblock::kJournalInode) != superblock_.Get(superblock::kJournalInode) ||
+      now.Get(superblock::kJournalDevice) != 0 ||
+      now.Get(superblock::kReservedDescriptorBlocks) !=
+          superblock_.Get(superblock::kReservedDescriptorBlocks) ||
+      now.Get(superblock::kFreeInodes) > geometry_.InodeCount() - geometry_.reserved_inodes ||
+      now.Get(superblock::kFreeBlocks) >= geometry_.block_count) {
+    throw UnfinishedTransactions(Here());
+  }
+  superblock_ = now;
+}
+
+void ExtVolume::Reload() {
+  TakeSuperblock(ext::Superblock::kPosition / geometry_.block_size);
+  if (superblock_.Has(ext::kNeedsRecovery)) throw UnfinishedTransactions(Here());
+  LoadGroupDescriptors();
+}
+
+void ExtVolume::ReloadAfterReplay() {
+  const uint64_t block = ext::Superblock::kPosition / geometry_.block_size;
+  if (replay_.entries().contains(block)) {
+    TakeSuperblock(block);
     // The copy that was logged may be older than the journal's first use.
     superblock::kIncompatibleFeatures.Set(
         superblock_.bytes.data(),

@@ -90,8 +90,11 @@ class ExtVolume {
   // Takes the superblock and the descriptors anew, after a replay. UnfinishedTransactions when this
   // would be another file system.
   void ReloadAfterReplay();
+  // The same for one that was still in use and now is frozen.
+  void Reload();
 
  private:
+  void TakeSuperblock(uint64_t block);
   void ReadSuperblock(uint64_t partition_sectors);
   void CheckSuperblock(const ExtKind& kind, uint64_t partition_sectors);
   void ReadFromPartition(uint64_t first, uint64_t count, void* buffer);

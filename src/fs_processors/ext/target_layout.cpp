@@ -151,9 +151,8 @@ class Layout {
   }
 
   uint32_t CountMapping(uint32_t blocks) const {
-    return static_cast<uint32_t>((features_ & ext_features::kExtents) != 0
-                                     ? ext::MeasureExtentTree(blocks, geometry_.block_size).blocks
-                                     : *ext::CountIndirectBlocks(blocks, geometry_.block_size));
+    return static_cast<uint32_t>(CountMappingBlocks(blocks, geometry_.block_size,
+                                                    (features_ & ext_features::kExtents) != 0));
   }
 
   void SetJournal(uint32_t blocks) {
@@ -170,7 +169,7 @@ class Layout {
     for (uint32_t size = geometry_.block_count < 262144 ? 4096 : 8192; size > kSmallestJournal;
          size /= 2) {
       const uint64_t more = uint64_t{size} + CountMapping(size) - now;
-      if (more > target_.free_blocks / 2) continue;
+      if (more > target_.free_blocks) continue;
       SetJournal(size);
       target_.free_blocks -= more;
       return;
@@ -314,6 +313,11 @@ class Layout {
 ExtTarget LayOutTarget(FileSystemKind kind, const ResizeParameters& parameters, uint64_t sectors,
                        uint32_t sector_size, const ExtSource* source) {
   return Layout(kind, parameters, sectors, sector_size, source).Run();
+}
+
+uint64_t CountMappingBlocks(uint64_t blocks, uint32_t block_size, bool has_extents) {
+  return has_extents ? ext::MeasureExtentTree(blocks, block_size).blocks
+                     : ext::CountIndirectBlocks(blocks, block_size).value_or(0);
 }
 
 uint32_t GetDefaultExtFeatures(FileSystemKind kind) {

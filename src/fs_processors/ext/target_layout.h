@@ -30,6 +30,9 @@ struct ExtSource {
 ExtTarget LayOutTarget(FileSystemKind kind, const ResizeParameters& parameters, uint64_t sectors,
                        uint32_t sector_size, const ExtSource* source);
 
+// Blocks that map a file of so many without holes, at most.
+uint64_t CountMappingBlocks(uint64_t blocks, uint32_t block_size, bool has_extents);
+
 // Which features a file system of this kind gets, as PartitionInfo::feature_flags has them.
 uint32_t GetDefaultExtFeatures(FileSystemKind kind);
 

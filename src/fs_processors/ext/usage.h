@@ -52,8 +52,6 @@ struct ExtUsage {
     bool has_lost_blocks = false;     // used, as bitmaps say, but by nothing
     bool has_irregular_link = false;  // a symbolic link whose target does not end with its size
   } figures;
-
-  bool IsUsed(uint64_t block) const { return blocks.Test(block) || references.Test(block); }
 };
 
 }  // namespace resizer

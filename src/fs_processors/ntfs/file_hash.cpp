@@ -157,7 +157,14 @@ void FileHash::TakeRecord(FileRecordBuffer& record, const IncrementalHash& previ
   if (base >= used_records_.count() || !used_records_.Test(base)) {
     throw InvalidFileReference(Here());
   }
-  if (options_.kept_files && !IsKept(*options_.kept_files, base)) return;
+  if (options_.kept_files) {
+    // Files are kept by their first records.
+    if (!record.is_base() && record.number() >= system_record::kFirstUserFile &&
+        IsKept(*options_.kept_files, record.number())) {
+      throw InvalidFileReference(Here());
+    }
+    if (!IsKept(*options_.kept_files, base)) return;
+  }
   --figures_.free_records;
   Account(record);
   if (!record.is_base()) return;

@@ -34,7 +34,6 @@ class FileHash {
   void Account(const FileRecordBuffer& record);
   void AccountClusters(uint64_t file, const ntfs::Attribute& attribute);
   void MarkChunks(const ntfs::Run& run);
-  bool NeedsDigest(const FileRecordBuffer& record) const;
   void Compare(uint64_t number, std::span<const uint8_t> digest, const IncrementalHash& previous,
                const std::vector<ntfs::Run>& runs);
 

@@ -24,6 +24,9 @@ void NTFSProcessor::Load() {
   if (boot.ClusterSectors() > info_.sector_count) {
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
+  if (boot.ClusterCount() > kMostClusters) {
+    throw ErrorInSuperblock(Here(), resizer_errors::kFileSystemTooLarge);
+  }
   info_.file_system_sectors = info_.sector_count;  // the boot sector's copy lies behind the volume
   info_.block_size = boot.cluster_size;
   info_.block_count = boot.ClusterCount();
@@ -44,6 +47,7 @@ void NTFSProcessor::Analyze(const AnalysisOptions& options) {
   LoadMft();
   NtfsAnalysis analysis(volume_, {kept_files(), exclude_page_files_}, info_);
   maps_ = options.quick ? analysis.RunQuickly() : analysis.Run(options.previous);
+  may_hide_compression_ = options.previous && options.previous->ntfs.expansion_clusters == 0;
 }
 
 void NTFSProcessor::AnalyzeWithSnapshot() {
@@ -153,6 +157,7 @@ void NTFSProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (!ntfs::IsValidClusterFactor(info_.block_size) || !fits) {
     ThrowInternalError(Here(), "Internal error: invalid NTFS partition information");
   }
+  if (info_.block_count > kMostClusters) throw LimitOf32Bit(Here());
   info_.file_system_sectors = info_.drive ? info_.sector_count : info.sector_count;
 }
 

@@ -55,7 +55,8 @@ class NTFSProcessor : public FSProcessor {
   Bitmap kept_files_;
   bool has_selection_ = false;  // only `kept_files_` count
   bool exclude_page_files_ = false;
-  ResizeParameters parameters_;  // of a target
+  bool may_hide_compression_ = false;  // the figures are those of a record that does not tell it
+  ResizeParameters parameters_;        // of a target
 };
 
 }  // namespace resizer

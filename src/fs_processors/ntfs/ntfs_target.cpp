@@ -12,6 +12,11 @@ namespace resizer {
 void NTFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
   parameters_ = parameters;
   if (source) {
+    auto* other = dynamic_cast<NTFSProcessor*>(source);
+    if (other && other->may_hide_compression_ && parameters.cluster_size != 0 &&
+        parameters.cluster_size != other->info_.block_size) {
+      CountNeededClusters(other->volume_, other->maps_.used_records, other->info_.ntfs);
+    }
     const PartitionInfo from = source->GetInfo();
     if (from.kind == FileSystemKind::kNtfs && from.bad_blocks > 0 && source->Overlaps(*this)) {
       throw BadBlocks(Here());

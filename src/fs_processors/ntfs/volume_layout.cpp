@@ -11,7 +11,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kMostClusters = 0xffffffffffffff00;
 constexpr uint64_t kSmallestLogFile = 2 << 20;
 constexpr uint64_t kLargestLogFile = 64 << 20;
 constexpr uint64_t kLogFileStep = 16 << 10;
@@ -84,8 +83,12 @@ void ConvertNeededClusters(PartitionInfo& target, const PartitionInfo& source) {
   auto& to = target.ntfs.needed_clusters;
   const int shift = std::countr_zero(target.block_size) - std::countr_zero(source.block_size);
   uint64_t used = from[0];
-  if (shift != 0 && __builtin_add_overflow(used, source.ntfs.expansion_clusters, &used)) {
-    throw ResizeImpossible(Here());
+  if (shift != 0) {
+    if (__builtin_add_overflow(used, source.ntfs.expansion_clusters, &used)) {
+      throw ResizeImpossible(Here());
+    }
+    // A stored record tells only by this entry that there are compressed files.
+    used = std::max(used, from[1]);
   }
   if (shift < 0 && used > kMostClusters >> -shift) throw ResizeImpossible(Here());
   for (int k = 0; k < 8; ++k) {

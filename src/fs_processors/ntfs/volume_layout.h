@@ -7,6 +7,9 @@
 
 namespace resizer {
 
+// No volume has more clusters.
+inline constexpr uint64_t kMostClusters = 0xffffffffffffff00;
+
 // Clusters from one to the next, behind one another from the volume's beginning.
 struct ClusterRange {
   uint64_t first = 0;

@@ -19,7 +19,10 @@ class SnapshotEmulation final : public Fdisk::SnapshotVolume, public Fdisk::Chan
   void GetOrigin(Common::Error& status, Fdisk::SimpleDisk*& volume, uint64_t& sector) override;
   void TakeChangedBlocks(Common::Error& status, std::vector<uint64_t>& references) override;
 
-  // Answers that it is not supported.
+  // These answer that they are not supported.
+  void OptimizeExtSnapshot(Common::Error& status, const Fdisk::ExtGroups&, Bitmap&) override {
+    status = Common::Error(Here(), snapshot_errors::kExtOptimization);
+  }
   void GetChangedBlocks(Common::Error& status, const std::string& property,
                         const Fdisk::SectorRange& range,
                         std::vector<Fdisk::SectorRange>& changed) override;

@@ -22,6 +22,15 @@ namespace {
 
 constexpr uint64_t BitmapBytes(uint64_t count) { return (count + 63) / 64 * 8; }
 
+// Of a name whose file was compressed. Answers whether it said so.
+bool ForgetCompression(uint8_t* name) {
+  const auto& field = ntfs::file_name::kAttributes;
+  const uint32_t flags = field.Get(name);
+  if ((flags & ntfs::file_name::kCompressed) == 0) return false;
+  field.Set(name, (flags & ~ntfs::file_name::kCompressed) | ntfs::file_name::kSparse);
+  return true;
+}
+
 }  // namespace
 
 std::optional<std::vector<uint8_t>> AttributeConverter::Convert(uint64_t file,
@@ -87,17 +96,19 @@ std::vector<uint8_t> AttributeConverter::Remake(uint64_t file,
   return record;
 }
 
-// The names of the new files tell their sizes.
+// The names of the new files tell their sizes, and those of others whether they are compressed.
 std::optional<std::vector<uint8_t>> AttributeConverter::ConvertFileName(
     uint64_t file, const ntfs::Attribute& attribute) const {
   const ntfs::RunList* runs = file == system_record::kLogFile  ? &remade_.log_file
                               : file == system_record::kBitmap ? &remade_.cluster_bitmap
                                                                : nullptr;
-  if (!runs) return std::nullopt;
+  const bool is_expanded = IsKept(expansion_.files(), file);
+  if (!runs && !is_expanded) return std::nullopt;
   if (attribute.value().size() < ntfs::file_name::kName) throw CorruptFileRecord(Here());
   Bytes record(attribute.record().begin(), attribute.record().end());
-  const uint64_t allocated = runs->end_vcn() * target_.ClusterBytes();
   uint8_t* value = ntfs::Attribute(record.data()).value().data();
+  if (!runs) return ForgetCompression(value) ? std::optional(std::move(record)) : std::nullopt;
+  const uint64_t allocated = runs->end_vcn() * target_.ClusterBytes();
   ntfs::file_name::kAllocatedSize.Set(value, allocated);
   ntfs::file_name::kDataSize.Set(
       value, file == system_record::kLogFile ? allocated : BitmapBytes(target_.ClusterCount()));
@@ -108,10 +119,16 @@ std::optional<std::vector<uint8_t>> AttributeConverter::ConvertIndexRoot(
     const ntfs::Attribute& attribute) const {
   const IndexShape shape = CheckIndexRoot(source_, attribute);
   std::optional<Bytes> record;
-  if (kept_files_ && shape.children == 0 &&
-      ntfs::NamesEqualIgnoringCase(attribute.name(), ntfs::kFolderIndex)) {
+  const bool is_folder = ntfs::NamesEqualIgnoringCase(attribute.name(), ntfs::kFolderIndex);
+  if (kept_files_ && shape.children == 0 && is_folder) {
     if (const auto value = RemoveFromRoot(source_, attribute, *kept_files_)) {
       record = ntfs::MakeResidentAttribute(attribute.type(), attribute.name(), *value);
+    }
+  }
+  if (is_folder && expansion_.files().count() != 0) {
+    Bytes followed = record ? *record : Bytes(attribute.record().begin(), attribute.record().end());
+    if (FollowExpansion(NodeOfRoot(ntfs::Attribute(followed.data())), expansion_.files())) {
+      record = std::move(followed);
     }
   }
   const uint32_t vcns = ntfs::RecordVcns(shape.record_bytes, target_.ClusterBytes());
@@ -134,6 +151,18 @@ void FollowCompression(const ntfs::Attribute& information, const ntfs::Attribute
   if ((flags & ntfs::file_name::kCompressed) == 0 || data.resident() || is_compressed) return;
   const uint32_t sparse = data.flags() & attribute_field::kSparse ? ntfs::file_name::kSparse : 0;
   field.Set(value, (flags & ~ntfs::file_name::kCompressed) | sparse);
+}
+
+bool FollowExpansion(uint8_t* node, const Bitmap& expanded) {
+  bool changed = false;
+  for (ntfs::IndexEntry entry = ntfs::FirstEntry(node); !entry.is_last(); entry = entry.next()) {
+    if (!IsKept(expanded, ntfs::RecordNumber(entry.reference())) ||
+        !ntfs::IsSoundFileName(entry.key())) {
+      continue;
+    }
+    changed |= ForgetCompression(entry.bytes() + ntfs::index_entry::kKey);
+  }
+  return changed;
 }
 
 }  // namespace resizer

@@ -70,5 +70,8 @@ class AttributeConverter {
 // A file tells in its standard information whether its main data is compressed. Lets `information`
 // follow when `data` no longer is.
 void FollowCompression(const ntfs::Attribute& information, const ntfs::Attribute& data);
+// The entries of a folder tell it too. Lets those of a node follow for the files `expanded`, and
+// answers whether any changed.
+bool FollowExpansion(uint8_t* node, const Bitmap& expanded);
 
 }  // namespace resizer

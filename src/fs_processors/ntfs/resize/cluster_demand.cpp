@@ -5,6 +5,7 @@
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_processors/errors.h"
+#include "fs_processors/ntfs/needed_clusters.h"
 #include "fs_processors/ntfs/resize/whole_attribute.h"
 #include "kernel/rounding.h"
 
@@ -34,6 +35,27 @@ bool IsRemade(uint64_t record, const ntfs::Attribute& attribute) {
     default:
       return false;
   }
+}
+
+void CountNeededClusters(NtfsVolume& volume, const Bitmap& used_records,
+                         PartitionInfo::Ntfs& figures) {
+  figures.needed_clusters = {};
+  figures.expansion_clusters = 0;
+  FileRecordBuffer record(volume);
+  FileRecordReader(volume).ForEach(used_records, [&](uint64_t number, std::span<uint8_t> image) {
+    record.LoadFrom(number, image);
+    for (const ntfs::Attribute each : record.record().attributes()) {
+      if (each.resident() || IsRemade(record.base_number(), each)) continue;
+      const std::optional<ntfs::RunList> runs = each.ReadRuns(volume.cluster_count());
+      if (!runs) throw CorruptRunList(Here());
+      NeededClustersCounter counter(each, volume.cluster_bytes());
+      for (const ntfs::Run& run : runs->runs()) counter.Add(run);
+      for (size_t k = 0; k < counter.needed().size(); ++k) {
+        figures.needed_clusters[k] += counter.needed()[k];
+      }
+      figures.expansion_clusters += counter.expansion();
+    }
+  });
 }
 
 ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
@@ -116,6 +138,11 @@ void ClusterDemand::TakeFile(uint64_t number, FileRecordBuffer& record) {
     if (first.resident() || IsRemade(number, first)) continue;
     if (ratio_.target > 1) TakeAttribute(whole->runs);
     FindUnitsToExpand(first, whole->runs);
+    const bool is_compressed = first.flags() & ntfs::attribute::kCompressionMask;
+    if (is_compressed && first.type() == AttributeType::kData && first.unnamed()) {
+      if (expanded_files_.count() == 0) expanded_files_.Init(volume_.record_count());
+      expanded_files_.Set(number);
+    }
   }
 }
 

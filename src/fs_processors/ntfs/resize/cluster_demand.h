@@ -42,6 +42,8 @@ class ClusterDemand {
   // Sources, and places counted from the beginning of the run's block.
   const std::vector<UnitRun>& runs() const { return runs_; }
   const std::vector<UnitToExpand>& to_expand() const { return to_expand_; }
+  // The files whose main data is compressed and will not be; empty without any.
+  const Bitmap& expanded_files() const { return expanded_files_; }
 
   // Blocks that must stay neighbours: [first, end). The boot area comes first, and belongs at the
   // target's beginning.
@@ -66,9 +68,14 @@ class ClusterDemand {
   std::vector<ClusterBlock> blocks_;
   std::vector<UnitRun> runs_;
   std::vector<UnitToExpand> to_expand_;
+  Bitmap expanded_files_;
   std::vector<Group> groups_;
   uint64_t shared_vcn_ = ~uint64_t{0};  // of the last block, when it is a single cluster
 };
+
+// Counts anew what the files of an analysed volume would take in clusters of other sizes.
+void CountNeededClusters(NtfsVolume& volume, const Bitmap& used_records,
+                         PartitionInfo::Ntfs& figures);
 
 // Data that a copy makes anew, whose old clusters nobody needs.
 bool IsRemade(uint64_t record, const ntfs::Attribute& attribute);

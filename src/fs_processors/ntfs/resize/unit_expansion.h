@@ -20,6 +20,8 @@ class UnitExpansion {
   // clusters there, or share one when that is 0. Answers them with the further clusters.
   ntfs::RunList Fill(const ntfs::RunList& runs, uint32_t unit) const;
 
+  const Bitmap& files() const { return demand_.expanded_files(); }
+
   // Once the compressed data is in its place.
   void Write(FSProcessor& target) const;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_formats/ntfs/attribute_values.h"
+#include "fs_formats/ntfs/upcase.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/index_reader.h"
@@ -52,18 +53,51 @@ void VolumeCopy::Plan() {
   PlanClusters(false);
 }
 
-// Moves the target's start to where its clusters begin and end with those of the source.
+// By how much the target's start would have to move so that data can stay where it is, and how many
+// sectors that are. With larger clusters each file may have a wish of its own.
+std::map<uint64_t, uint64_t> VolumeCopy::FindShifts() const {
+  const PartitionInfo& source = source_.partition().info();
+  const PartitionInfo& target = target_.info();
+  const uint64_t end = target.start_sector + target.sector_count;
+  std::map<uint64_t, uint64_t> shifts;
+  for (const ClusterBlock& block : demand_->blocks()) {
+    uint64_t data = 0;
+    std::optional<uint64_t> first;  // where the block would begin
+    bool is_together = true;
+    for (size_t i = block.first_run; i < block.first_run + block.run_count; ++i) {
+      const UnitRun& run = demand_->runs()[i];
+      const uint64_t begin =
+          source.start_sector + (run.source - run.target) * uint64_t{ratio_.unit_sectors};
+      is_together = is_together && first.value_or(begin) == begin;
+      first = begin;
+      data += run.length * ratio_.unit_sectors;
+    }
+    if (!first || !is_together || *first < target.start_sector || *first >= end) continue;
+    shifts[(*first - target.start_sector) % target.block_size] += std::min(data, end - *first);
+  }
+  return shifts;
+}
+
+// Moves the target's start to where the most data can stay.
 void VolumeCopy::AlignTarget() {
+  if (!may_align_) return;
   PartitionInfo& target = target_.info();
   const uint64_t cluster = target.block_size;
-  const uint64_t wanted = source_.partition().info().start_sector % cluster;
-  const uint64_t shift = (wanted + cluster - target.start_sector % cluster) % cluster;
-  if (shift == 0) return;
-  if (!may_align_ || target.sector_count <= shift + cluster) return;
-  const uint64_t clusters =
-      std::min(target.block_count, (target.sector_count - shift - 1) / cluster);
+  const auto clusters_after = [&](uint64_t shift) {
+    return std::min(target.block_count, (target.sector_count - shift - 1) / cluster);
+  };
+  uint64_t shift = 0;
+  uint64_t most = 0;
+  for (const auto& [each, sectors] : FindShifts()) {
+    if (sectors <= most || target.sector_count <= each + cluster ||
+        target.block_count - clusters_after(each) > target.free_blocks) {
+      continue;
+    }
+    shift = each;
+    most = sectors;
+  }
+  const uint64_t clusters = clusters_after(shift);
   const uint64_t lost = target.block_count - clusters;
-  if (lost > target.free_blocks) return;
   target.start_sector += shift;
   target.sector_count -= shift;
   target.file_system_sectors = target.sector_count;
@@ -171,14 +205,22 @@ void VolumeCopy::ConvertIndexes() {
 void VolumeCopy::ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root) {
   const IndexShape shape = CheckIndexRoot(target_volume_, root);
   const uint32_t old_vcns = ntfs::RecordVcns(shape.record_bytes, source_.cluster_bytes());
-  if (shape.children == 0 || old_vcns == shape.record_vcns) return;
+  const bool names_expanded = expansion_->files().count() != 0 &&
+                              ntfs::NamesEqualIgnoringCase(root.name(), ntfs::kFolderIndex);
+  const bool renumber = old_vcns != shape.record_vcns;
+  if (shape.children == 0 || (!renumber && !names_expanded)) return;
   const IndexRecords records = LoadIndexRecords(file, root.name(), shape);
   const uint64_t sectors = shape.record_bytes / boot_.sector_size;
   ForEachIndexRecord(target_volume_, records, shape, [&](uint64_t i, std::span<uint8_t> bytes) {
     const uint32_t children = CheckIndexRecord(bytes, i * old_vcns, old_vcns);
-    if (i == 0 && children == 0) return;
-    index_record::kVcn.Set(bytes.data(), i * shape.record_vcns);
-    ConvertChildren(bytes.data() + index_record::kNode, old_vcns, shape.record_vcns);
+    uint8_t* node = bytes.data() + index_record::kNode;
+    const bool has_numbers = renumber && (i != 0 || children > 0);
+    if (has_numbers) {
+      index_record::kVcn.Set(bytes.data(), i * shape.record_vcns);
+      ConvertChildren(node, old_vcns, shape.record_vcns);
+    }
+    const bool follows = names_expanded && FollowExpansion(node, expansion_->files());
+    if (!has_numbers && !follows) return;
     ntfs::AddUpdateSequence(bytes);
     target_volume_.WriteRuns(records.runs, i * sectors, sectors, bytes.data());
   });

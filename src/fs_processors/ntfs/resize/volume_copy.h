@@ -6,6 +6,7 @@
 // leaves a partition that is neither the old volume nor the new one.
 #pragma once
 
+#include <map>
 #include <memory>
 
 #include "fs_processors/ntfs/ntfs_maps.h"
@@ -45,6 +46,7 @@ class VolumeCopy {
   std::optional<uint64_t> FindNewPlace(uint64_t sector) const;
 
  private:
+  std::map<uint64_t, uint64_t> FindShifts() const;
   void AlignTarget();
   void PlanClusters(bool keep_in_place);
   void ConvertIndexes();
