@@ -61,6 +61,7 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
     count -= blocks->count;
     after = static_cast<uint32_t>(blocks->End());
   }
+  changed_ = true;
   for (const Extent& extent : taken) {
     Mark(extent, true);
     fork.Append(extent);
@@ -72,6 +73,7 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
 void AllocationFile::Finish() {
   if (freed_.empty()) return;
   FreeSpace& space = free_space();
+  changed_ = true;
   for (const Extent& extent : freed_) {
     space.Add(extent);
     Mark(extent, false);
@@ -82,7 +84,8 @@ void AllocationFile::Finish() {
 }
 
 void AllocationFile::Undo() {
-  free_space_.reset();
+  if (changed_) free_space_.reset();
+  changed_ = false;
   freed_.clear();
 }
 

@@ -29,6 +29,7 @@ class AllocationFile {
 
   // End a change.
   void Finish();
+  void Accept() { changed_ = false; }
   void Undo();  // the file was set back to what it said before
 
  private:
@@ -39,7 +40,8 @@ class AllocationFile {
 
   HFSPlusMetadata& metadata_;
   std::optional<FreeSpace> free_space_;
-  std::vector<Extent> freed_;  // by the present change
+  bool changed_ = false;       // by the present change
+  std::vector<Extent> freed_;  // likewise
 };
 
 }  // namespace hfsplus

@@ -147,9 +147,10 @@ void BTree::Insert(KeyView key, Data data) {
   Path path = FindPath(key);
   if (StandsOn(path, key)) Fail(Here(), file_errors::kAlreadyExists);
   std::vector<Bytes> record{MakeRecord(key, data)};
-  if (BTreeNode::Cost(record[0].size()) > BTreeNode::Capacity(file_.node_size())) {
-    Fail(Here(), file_errors::kNotSupported);
-  }
+  // An index node that holds only one key leads nowhere.
+  const size_t least = std::max(BTreeNode::Cost(record[0].size()),
+                                2 * BTreeNode::Cost(MakeIndexRecord(key, 0).size()));
+  if (least > BTreeNode::Capacity(file_.node_size())) Fail(Here(), file_errors::kNotSupported);
   if (path.empty()) {
     const uint32_t leaf = file_.AllocateNode();
     path.push_back({leaf, EmptyLeaf(), 0});
@@ -272,14 +273,17 @@ void BTree::MakeRoot(std::vector<Bytes> children) {
     file_.Set(btree_header::kDepth, uint16_t{0});
     return;
   }
-  const auto height = static_cast<uint8_t>(file_.Get(btree_header::kDepth) + 1);
-  const uint32_t root = file_.AllocateNode();
-  BTreeNode node(file_.node_size(), Kind::kIndex, height);
-  const std::vector<Record> records(children.begin(), children.end());
-  node.SetRecords(records);
-  StoreNode(root, node);
-  file_.Set(btree_header::kRoot, root);
-  file_.Set(btree_header::kDepth, uint16_t{height});
+  // Long keys may take more than one node, which need a root in their turn.
+  while (children.size() > 1) {
+    const auto height = static_cast<uint8_t>(file_.Get(btree_header::kDepth) + 1);
+    RequireSound(height <= TreeFile::kDeepest, Here());
+    const Step root{file_.AllocateNode(),
+                    std::make_shared<const BTreeNode>(file_.node_size(), Kind::kIndex, height), 0};
+    file_.Set(btree_header::kRoot, root.number);
+    file_.Set(btree_header::kDepth, uint16_t{height});
+    const std::vector<Record> records(children.begin(), children.end());
+    children = StoreRecords(root, records, /*grows_at_end=*/false);
+  }
 }
 
 // A root with one child is none.

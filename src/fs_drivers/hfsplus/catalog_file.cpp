@@ -101,7 +101,8 @@ uint32_t CatalogFile::GetPrivateDataFolderID() {
   return folder->id();
 }
 
-CatalogFile::Children::Children(CatalogFile& catalog, uint32_t folder) : catalog_(&catalog) {
+CatalogFile::Children::Children(CatalogFile& catalog, uint32_t folder)
+    : catalog_(&catalog), count_(0) {
   entry_.parent = folder;
 }
 
@@ -113,14 +114,21 @@ bool CatalogFile::Children::Next() {
   if (cursor_ && generation_ == tree.generation()) {
     cursor_->Next();
   } else {
+    if (cursor_) count_.reset();
     // The present entry may have gone meanwhile. The folder's thread has an empty name.
     const Key present = catalog_key::Make(entry_.parent, entry_.name);
     cursor_ = tree.Seek(present);
     generation_ = tree.generation();
     if (!cursor_->AtEnd() && tree.AreEqual(cursor_->key(), present)) cursor_->Next();
   }
-  if (cursor_->AtEnd() || ParentOf(cursor_->key()) != entry_.parent) return false;
+  if (cursor_->AtEnd() || ParentOf(cursor_->key()) != entry_.parent) {
+    const bool is_complete =
+        !count_ || *count_ == kValence.Get(catalog_->GetById(entry_.parent).data());
+    RequireSound(is_complete, Here());
+    return false;
+  }
   entry_ = catalog_->ReadEntry(*cursor_);
+  if (count_) ++*count_;
   return true;
 }
 

@@ -48,7 +48,8 @@ class CatalogFile {
   // The folder of the files with several names; 0 when there is none yet.
   uint32_t GetPrivateDataFolderID();
 
-  // The entries of a folder in the order of their names.
+  // The entries of a folder in the order of their names. Throws "file corrupted" at the end when
+  // the folder should have more or fewer.
   class Children {
    public:
     Children(CatalogFile& catalog, uint32_t folder);  // before the first entry
@@ -61,7 +62,8 @@ class CatalogFile {
     CatalogFile* catalog_;
     CatalogEntry entry_;
     std::optional<BTree::Cursor> cursor_;
-    uint64_t generation_ = 0;  // of the tree that the cursor has seen
+    uint64_t generation_ = 0;        // of the tree that the cursor has seen
+    std::optional<uint32_t> count_;  // of entries so far, while it can tell anything
   };
 
   // Stores a changed record.

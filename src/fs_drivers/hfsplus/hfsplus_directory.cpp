@@ -79,9 +79,18 @@ std::shared_ptr<FileSystemDriver::FileObject> HFSPlusDirectoryObject::OpenFileBy
 std::shared_ptr<FileSystemDriver::FileObject> HFSPlusDirectoryObject::CreateFile(
     std::u16string_view name) {
   RefuseDots(name, Here(), file_errors::kCreateFailed);
-  std::optional<CatalogEntry> entry = catalog().Find(FolderId(), StoredName(name));
-  if (entry && entry->IsFolder()) Fail(Here(), file_errors::kDeleteFailed);
-  if (!entry) Change([&] { entry = catalog().CreateFile(FolderId(), StoredName(name)); });
+  std::optional<CatalogEntry> entry;
+  Change([&] {
+    entry = catalog().Find(FolderId(), StoredName(name));
+    if (!entry) {
+      entry = catalog().CreateFile(FolderId(), StoredName(name));
+      return;
+    }
+    // Whoever has the file open by another name keeps its contents.
+    const bool is_shared =
+        entry->IsHardLink() && driver_.FindOpenFile(catalog().Resolve(*entry).id());
+    if (entry->IsFolder() || is_shared) Fail(Here(), file_errors::kDeleteFailed);
+  });
   return driver_.OpenFile(*entry);
 }
 
@@ -177,8 +186,12 @@ void HFSPlusDirectoryObject::CreateSymbolicLink(std::u16string_view name,
                                                 std::u16string_view target) {
   RefuseDots(name, Here(), file_errors::kCreateFailed);
   if (target.empty()) Fail(Here(), file_errors::kNotSupported);
-  if (catalog().Find(FolderId(), StoredName(name))) return;
-  Change([&] { catalog().CreateSymbolicLink(FolderId(), StoredName(name)); });
+  bool exists = false;
+  Change([&] {
+    exists = catalog().Find(FolderId(), StoredName(name)).has_value();
+    if (!exists) catalog().CreateSymbolicLink(FolderId(), StoredName(name));
+  });
+  if (exists) return;
 
   const std::string text = WideToUtf8(target);
   auto link = OpenFileByName(name);
@@ -230,6 +243,8 @@ void HFSPlusDirectoryObject::SetOwner(std::u16string_view name, uint32_t owner, 
 }
 
 void HFSPlusDirectoryObject::SetTimes(std::u16string_view name, const FileTimes& times) {
+  // What was written before must not count as a later change.
+  if (const auto open = driver_.FindOpenFile(catalog().Resolve(Get(name)).id())) open->Flush();
   ChangeEntry(name, [&](CatalogEntry& entry) { StoreTimes(entry, times); });
 }
 

@@ -195,7 +195,8 @@ void HFSPlusFileObject::Flush() {
   if (!written_) return;
   driver_.metadata().Change([&] {
     CatalogEntry entry = driver_.catalog().GetById(id_);
-    kContentModifyDate.Set(entry.data(), DateFromMilliseconds(CurrentTimeMilliseconds()));
+    const uint32_t now = DateFromMilliseconds(CurrentTimeMilliseconds());
+    for (const auto& date : {kContentModifyDate, kAccessDate}) date.Set(entry.data(), now);
     driver_.catalog().Store(entry);
   });
   written_ = false;

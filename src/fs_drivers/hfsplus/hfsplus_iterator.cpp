@@ -39,7 +39,7 @@ std::u16string ReadLinkTarget(HFSPlusDriver& driver, const CatalogEntry& link) {
   RequireSound(size > 0 && size <= kLongestLinkTarget, Here());
   std::string text(size, 0);
   file->Read(text.data(), 0, size);
-  return Utf8ToWide(text);
+  return Utf8ToWide(text.c_str());  // some end it with a NUL
 }
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, CatalogFile::Children position)

@@ -61,6 +61,7 @@ class HFSPlusMetadata {
       throw;
     }
     for (SpecialFile* file : AllFiles()) file->Accept();
+    allocation_.Accept();
   }
 
   // Blocks that the volume on the device still needs until it has been flushed; then FreeRetired().

@@ -21,7 +21,7 @@ class SpecialFile {
   void CompleteExtents();
 
   uint64_t size() const;
-  bool empty() const { return size() == 0; }
+  bool empty() const { return size() == 0 || extents_.empty(); }
   const ExtentsDescriptorArray& extents() const { return extents_; }
 
   // Through the staged blocks. Bytes outside the file are "corrupted".

@@ -138,6 +138,43 @@ TEST(HfsPlusDriver, TreesGrowDeep) {
   volume.Check();
 }
 
+// Where an index node holds only a few keys.
+TEST(HfsPlusDriver, SmallNodesTakeLongNames) {
+  HfsPlusVolume volume(8 << 20, "--block 512 --node 512 --label " + std::string(75, 'v'));
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    // Beside this name there is no room for another.
+    EXPECT_EQ(CodeOf([&] { root->CreateDirectory(std::u16string(190, u'n')); }),
+              file_errors::kNotSupported.code);
+    driver->metadata().Change([&] {
+      for (int i = 0; i < 200; ++i) {
+        const std::string name = std::to_string(100 + i * 37 % 200) + std::string(i % 5 * 28, 'n');
+        driver->catalog().CreateFolder(hfsplus::kRootFolderId, Wide(name));
+      }
+    });
+  }
+  volume.Check();
+  EXPECT_EQ(Names(*volume.Mount()->OpenRootDirectory()).size(), 200);
+}
+
+TEST(HfsPlusDriver, FoldersKnowHowManyEntriesTheyHave) {
+  HfsPlusVolume volume(8 << 20);
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  for (const auto* name : {u"a", u"b", u"c"}) root->CreateFile(name);
+  for (const uint32_t valence : {2, 3, 4}) {
+    driver->metadata().Change([&] {
+      auto folder = driver->catalog().GetById(hfsplus::kRootFolderId);
+      hfsplus::catalog_record::kValence.Set(folder.data(), valence);
+      driver->catalog().Store(folder);
+    });
+    const auto entry = root->CreateIterator();
+    EXPECT_TRUE(entry->Next() && entry->Next());
+    EXPECT_EQ(CodeOf([&] { entry->Next(); }), valence == 3 ? 0 : file_errors::kFileCorrupted.code);
+  }
+}
+
 TEST(HfsPlusDriver, ReadsWhatOthersMade) {
   fixtures::DiskImage image(512);
   ASSERT_TRUE(image.Run(R"(
@@ -173,7 +210,11 @@ TEST(HfsPlusDriver, HardLinksShareTheirContent) {
     root->hard_link(u"third", u"folder/second");
     EXPECT_FALSE(root->has_error()) << root->take_error().Code();
     EXPECT_EQ(ReadFile(*root, u"third"), "content");
-    WriteFile(*root, u"third", "CONTENT");
+    const std::unique_ptr<rio_file> over(root->create_file(u"third", true, nullptr));
+    EXPECT_EQ(root->take_error().Code(), file_errors::kDeleteFailed.code) << "it is open";
+    const std::unique_ptr<rio_file> third(root->open_rw(u"third", true));
+    uint64_t done = 0;
+    third->write("CONTENT", 7, done);
     EXPECT_EQ(ReadFile(*root, u"first"), "CONTENT");
   }
   volume.Check();
@@ -230,6 +271,13 @@ TEST(HfsPlusDriver, EntriesTellWhatTheyAre) {
   EXPECT_EQ(entry->GetLinkTarget(), u"folder/\u00fcber");
   EXPECT_FALSE(entry->Next());
   EXPECT_EQ(driver->GetVolumeLabel(), u"Volume");
+
+  const auto open = root->OpenFileByName(u".hidden");
+  open->Write("new", 0, 3);
+  open->Write("old", 0, 3);
+  root->SetTimes(u".hidden", {1000, 2000, 3000});
+  open->Flush();
+  EXPECT_EQ(root->CreateIteratorAtName(u".hidden")->GetModificationTime(), 1000);
 }
 
 TEST(HfsPlusDriver, RefusesWhatWouldLoseSomething) {

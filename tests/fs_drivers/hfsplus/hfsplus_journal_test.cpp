@@ -25,9 +25,12 @@ uint32_t Checksum(std::span<const uint8_t> bytes) {
 class JournalWriter {
  public:
   struct Block {
+    Block(uint64_t first, uint32_t count, char value)
+        : Block(first, Bytes(count * kSector, static_cast<uint8_t>(value))) {}
+    Block(uint64_t first, Bytes bytes) : sector(first), content(std::move(bytes)) {}
+
     uint64_t sector;
-    uint32_t count;
-    char value;  // of every byte
+    Bytes content;
   };
 
   JournalWriter(fixtures::RecordingDisk& disk, uint64_t start) : disk_(disk), end_(start) {
@@ -47,7 +50,7 @@ class JournalWriter {
     StoreLe(&list[12], uint32_t{1});
     Bytes contents;
     for (size_t i = 0; i < blocks.size(); ++i) {
-      const Bytes content(blocks[i].count * kSector, static_cast<uint8_t>(blocks[i].value));
+      const Bytes& content = blocks[i].content;
       contents.insert(contents.end(), content.begin(), content.end());
       uint8_t* const entry = &list[16 * (i + 2)];
       StoreLe(entry, blocks[i].sector);
@@ -220,6 +223,78 @@ TEST_F(HfsPlusJournal, DamageIsRefused) {
   }
   journal.SetList(kSector, 4, 100u);
   EXPECT_EQ(code(), kDamaged) << "bytes used";
+}
+
+// What another system would have logged to turn one state of a volume into another.
+std::vector<JournalWriter::Block> Changes(const Bytes& before, const Bytes& after) {
+  std::vector<JournalWriter::Block> blocks;
+  for (size_t i = 0; i < before.size(); i += kSector) {
+    const std::span sector = std::span(after).subspan(i, kSector);
+    if (std::ranges::equal(std::span(before).subspan(i, kSector), sector)) continue;
+    if (blocks.empty() || blocks.back().sector * kSector + blocks.back().content.size() != i) {
+      blocks.emplace_back(i / kSector, Bytes());
+    }
+    blocks.back().content.insert(blocks.back().content.end(), sector.begin(), sector.end());
+  }
+  return blocks;
+}
+
+// A device that fails one write, or dies with it, while the journal is replayed for a change.
+TEST_F(HfsPlusJournal, AFailedReplayLosesNothing) {
+  fixtures::RecordingDisk& disk = volume.disk();
+  const auto state = [&] { return disk.Read(0, Fdisk::SectorCount(disk)); };
+  const std::map<std::u16string, std::string> contents = {{u"file", std::string(24 * kSector, 'a')},
+                                                          {u"first", std::string(9000, 'f')},
+                                                          {u"second", std::string(5000, 's')}};
+  const auto create = [&](std::u16string_view name) {
+    const std::string& text = contents.at(std::u16string(name));
+    volume.Mount()->GetDirectoryObject(0)->CreateFile(name)->Write(text.data(), 0, text.size());
+  };
+  const Bytes oldest = state();
+  create(u"first");
+  const Bytes older = state();
+  create(u"second");
+  const Bytes newest = state();
+  disk.Write(0, oldest);
+  JournalWriter journal(disk, kSector);
+  journal.Add(Changes(oldest, older));
+  journal.Add(Changes(older, newest));
+  const Bytes pending = state();
+
+  const auto change = [&] { volume.Mount()->GetDirectoryObject(0)->CreateFile(u"new"); };
+  const auto is_marked = [&] {
+    return (hfsplus::volume_header::kAttributes.Get(&disk.Read(2, 1)[0]) &
+            hfsplus::volume_header::kInconsistent) != 0;
+  };
+  disk.ForgetWrites();
+  change();
+  const uint64_t writes = disk.writes().size();
+  for (const bool dies : {false, true}) {
+    for (uint64_t failing = 0; failing < writes; ++failing) {
+      SCOPED_TRACE(std::to_string(failing) + (dies ? " and all later writes" : ""));
+      disk.Write(0, pending);
+      dies ? disk.FailForGood(Fdisk::IoOperation::kWrite, failing)
+           : disk.Fail(Fdisk::IoOperation::kWrite, failing);
+      CodeOf(change);
+      disk.Heal();
+
+      // Until the journal is on the volume, it can be replayed again.
+      const bool can_write = !is_marked();
+      EXPECT_TRUE(can_write || journal.IsEmpty());
+      EXPECT_EQ(CodeOf(change), can_write ? 0 : file_errors::kReadOnly.code);
+      auto driver = volume.Mount();
+      for (const auto& [name, text] : contents) {
+        std::string read(text.size() + 1, 0);
+        const auto file = driver->GetDirectoryObject(0)->OpenFileByName(name);
+        read.resize(file->Read(read.data(), 0, read.size()));
+        EXPECT_TRUE(read == text);
+      }
+      if (dies) continue;
+      EXPECT_TRUE(volume.image().Run(
+          "rm -rf out && tsk_recover -a -f hfs $img out >log && cat out/f* out/s* | tr -s afs"));
+      EXPECT_EQ(volume.image().output(), "afs");
+    }
+  }
 }
 
 TEST_F(HfsPlusJournal, ANewOneIsInitialisedWithTheFirstChange) {
