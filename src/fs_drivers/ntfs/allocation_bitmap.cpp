@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/stream.h"
 
@@ -90,7 +91,7 @@ void AllocationBitmap::Change(BitRun run, bool used) {
   for (uint64_t position = run.from; position < run.to;) {
     Chunk chunk(bits_, position, limit);
     const uint64_t end = std::min(run.to, chunk.end);
-    if (end <= position) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    RequireSound(end > position, Here());
     const uint64_t from = position - chunk.first, to = end - chunk.first;
     const uint64_t were_used = CountSetBitsInRange(chunk.bytes, from, to);
     used ? SetBitRange(chunk.bytes, from, to) : ClearBitRange(chunk.bytes, from, to);

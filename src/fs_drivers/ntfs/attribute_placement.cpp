@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/mft.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -117,7 +118,7 @@ void BaseFileRecord::MakeNonResident(const Place& place) {
   const uint64_t clusters = DivideUp(value.size(), cluster);
   RunList runs;
   for (const BitRun& run : driver_.AllocateClusters(clusters)) runs.Append(run.from, run.length());
-  if (runs.end_vcn() < clusters) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (runs.end_vcn() < clusters) Fail(Here(), file_errors::kDiskFull);
 
   std::vector<uint8_t> record =
       MakeNonResidentAttribute(place.attribute.type(), place.attribute.name(), runs);
@@ -137,7 +138,7 @@ void BaseFileRecord::MakeNonResident(const Place& place) {
   }
   const auto stream = streams_.find({place.attribute.type(), place.attribute.name()});
   if (stream != streams_.end()) stream->second->Forget();
-  if (!Replace(place, record)) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (!Replace(place, record)) Fail(Here(), file_errors::kDiskFull);
 }
 
 void BaseFileRecord::MoveOut(const Place& place) {
@@ -154,20 +155,20 @@ void BaseFileRecord::SplitMftData(const Place& place) {
   const uint64_t cluster = driver_.ClusterSize();
   const uint64_t system_files = system_record::kFirstUserFile * driver_.geometry().RecordBytes();
   auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
-  if (!runs) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  RequireSound(runs.has_value(), Here());
   const RunList rest = runs->SplitAt(DivideUp(system_files, cluster));
-  if (rest.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (rest.empty()) Fail(Here(), file_errors::kDiskFull);
 
   const uint8_t* first = place.attribute.bytes();
   const auto kept = MakeNonResidentAttribute(AttributeType::kData, {}, *runs, first);
   NewExtension({MakeNonResidentAttribute(AttributeType::kData, {}, rest, first)});
-  if (!Replace(place, kept)) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (!Replace(place, kept)) Fail(Here(), file_errors::kDiskFull);
   Arranged();
 }
 
 // Moves the rear half of a record's attributes to a new one.
 void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
-  if (IsMft()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (IsMft()) Fail(Here(), file_errors::kFileCorrupted);
   const FileRecord record = Record(number);
   // The list will follow the first attribute.
   const uint32_t list = list_ ? 0 : 24 + MakeAttributeList(MakeList()).size();
@@ -185,7 +186,7 @@ void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
     if (!first_moved && may_move && total >= half) first_moved = each;
     if (first_moved) moved.emplace_back(each.record().begin(), each.record().end());
   }
-  if (!first_moved) throw Common::Error(Here(), file_errors::kNoMemory);
+  if (!first_moved) Fail(Here(), file_errors::kNoMemory);
   NewExtension(moved);
   for (size_t i = 0; i < moved.size(); ++i) record.Remove(*first_moved);
   Store(number);
@@ -198,7 +199,7 @@ void BaseFileRecord::NewExtension(const std::vector<std::vector<uint8_t>>& attri
   const FileRecord record(fresh.bytes);
   file_record::kBaseReference.Set(fresh.bytes.data(), reference());
   for (const std::vector<uint8_t>& attribute : attributes) {
-    if (!record.Insert(attribute)) throw Common::Error(Here(), file_errors::kDiskFull);
+    if (!record.Insert(attribute)) Fail(Here(), file_errors::kDiskFull);
   }
   driver_.mft().Write(fresh.number, fresh.bytes);
   records_[fresh.number] = std::move(fresh.bytes);
@@ -238,7 +239,7 @@ void BaseFileRecord::Arranged() {
     while (list_moved_on_) {
       list_moved_on_ = false;
       const std::vector<uint8_t> value = MakeAttributeList(*list_);
-      if (value.size() > kLargestList) throw Common::Error(Here(), file_errors::kDiskFull);
+      if (value.size() > kLargestList) Fail(Here(), file_errors::kDiskFull);
       Require(AttributeType::kAttributeList).SetValue(value);
     }
   } catch (...) {

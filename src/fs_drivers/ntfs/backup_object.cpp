@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
 #include "fs_formats/ntfs/attribute_values.h"
@@ -260,7 +261,7 @@ uint64_t BackupObject::Fetch(std::span<uint8_t> buffer) {
         next.raw ? next.stream->ReadRaw(buffer.data(), next.offset, size)
                  : next.stream->Read(buffer.data(), next.offset, size, Stream::Path::kDirect);
     // The file has become shorter since its header was written.
-    if (read < size) throw Common::Error(Here(), file_errors::kReadFailed);
+    if (read < size) Fail(Here(), file_errors::kReadFailed);
     next.offset += size;
     next.length -= size;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/mft.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/volume_indexes.h"
@@ -15,10 +16,6 @@ namespace {
 
 constexpr uint64_t kLargestList = 0x40000;
 
-[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kFileCorrupted);
-}
-
 }  // namespace
 
 BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<uint8_t> bytes)
@@ -28,7 +25,7 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<
   const FileRecord record = header();
   if (!is_new && (!record.in_use() || record.base_reference() != 0 || LinkCount() == 0 ||
                   !Find(AttributeType::kFileName, {}))) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
 }
 
@@ -79,7 +76,7 @@ FileRecord BaseFileRecord::Record(uint64_t number) {
   if (known != records_.end()) return FileRecord(known->second);
   std::vector<uint8_t> bytes = driver_.mft().Read(number);
   const FileRecord record(bytes);
-  if (!record.in_use() || record.base_reference() != reference()) ThrowCorrupted(Here());
+  RequireSound(record.in_use() && record.base_reference() == reference(), Here());
   return FileRecord(records_[number] = std::move(bytes));
 }
 
@@ -91,7 +88,7 @@ void BaseFileRecord::LoadList() {
   if (Stream* list = Open(AttributeType::kAttributeList)) {
     const std::vector<uint8_t> value = list->ReadAll(kLargestList);
     list_ = ParseAttributeList(value);
-    if (!list_ || list_->empty()) ThrowCorrupted(Here());
+    if (!list_ || list_->empty()) Fail(Here(), file_errors::kFileCorrupted);
   }
   list_known_ = true;
 }
@@ -112,7 +109,7 @@ BaseFileRecord::Place BaseFileRecord::Resolve(const AttributeListEntry& entry) {
       return {number, each};
     }
   }
-  ThrowCorrupted(Here());
+  Fail(Here(), file_errors::kFileCorrupted);
 }
 
 std::vector<BaseFileRecord::Place> BaseFileRecord::Places() {
@@ -158,7 +155,7 @@ std::vector<uint64_t> BaseFileRecord::PiecesOf(AttributeType type, std::u16strin
     }
   }
   if (pieces.empty() || pieces.front() != 0 || !std::ranges::is_sorted(pieces)) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return pieces;
 }
@@ -172,14 +169,14 @@ Stream* BaseFileRecord::Open(AttributeType type, std::u16string_view name) {
 
 Stream& BaseFileRecord::Require(AttributeType type, std::u16string_view name) {
   Stream* stream = Open(type, name);
-  if (!stream) ThrowCorrupted(Here());
+  RequireSound(stream != nullptr, Here());
   return *stream;
 }
 
 Stream& BaseFileRecord::Create(AttributeType type, std::u16string_view name) {
-  if (name.size() > 255) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (name.size() > 255) Fail(Here(), file_errors::kCreateFailed);
   const std::vector<uint8_t> value(driver_.DefinitionOf(type).smallest_size);
-  if (value.size() > LargestAttribute()) ThrowCorrupted(Here());
+  RequireSound(value.size() <= LargestAttribute(), Here());
   Insert(MakeResidentAttribute(type, name, value));
   Stream& stream = Require(type, name);
   stream.Forget();
@@ -226,7 +223,7 @@ void BaseFileRecord::Remove(AttributeType type, std::u16string_view name) {
     const Place place = *Find(type, name, *vcn);
     if (!place.attribute.resident()) {
       const auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
-      if (!runs) ThrowCorrupted(Here());
+      RequireSound(runs.has_value(), Here());
       driver_.FreeClusters(*runs);
     }
     RemoveAt(place);
@@ -256,7 +253,7 @@ std::vector<BaseFileRecord::FileName> BaseFileRecord::FileNames() {
   for (const Place& place : Places()) {
     if (place.attribute.type() != AttributeType::kFileName) continue;
     if (!place.attribute.resident() || !IsSoundFileName(place.attribute.value())) {
-      ThrowCorrupted(Here());
+      Fail(Here(), file_errors::kFileCorrupted);
     }
     const std::span<const uint8_t> value = place.attribute.value();
     names.emplace_back(value.begin(), value.end());
@@ -288,14 +285,14 @@ void BaseFileRecord::AddFileName(std::span<const uint8_t> value) {
 void BaseFileRecord::RemoveFileName(std::span<const uint8_t> value) {
   LoadAll();
   const auto place = FindFileName(value);
-  if (!place || LinkCount() == 0) ThrowCorrupted(Here());
+  if (!place || LinkCount() == 0) Fail(Here(), file_errors::kFileCorrupted);
   RemoveAt(*place);
   SetLinkCount(LinkCount() - 1);
 }
 
 void BaseFileRecord::ReplaceFileName(std::span<const uint8_t> value, std::span<const uint8_t> by) {
   const auto place = FindFileName(value);
-  if (!place || place->attribute.value().size() != by.size()) ThrowCorrupted(Here());
+  RequireSound(place && place->attribute.value().size() == by.size(), Here());
   std::ranges::copy(by, place->attribute.value().begin());
   Store(place->record);
 }

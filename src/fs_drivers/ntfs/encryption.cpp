@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_formats/fields.h"
 #include "fs_formats/ntfs/attribute_values.h"
@@ -61,7 +62,7 @@ constexpr Algorithm kAlgorithms[] = {
 // Offsets in the stream are as good as whoever wrote them.
 std::span<const uint8_t> Part(std::span<const uint8_t> bytes, uint64_t offset, uint64_t size) {
   if (offset > bytes.size() || size > bytes.size() - offset) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return bytes.subspan(offset, size);
 }
@@ -83,7 +84,7 @@ std::optional<Bytes> OpenKeyOfList(CertificateStore& certificates, std::span<con
   auto count = LoadLe<uint32_t>(Part(list, 0, 4).data());
   for (uint64_t offset = 4; count > 0; --count) {
     const uint32_t length = kEntryLength.Get(Part(list, offset, kEntryHeader).data());
-    if (length < kEntryHeader) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    RequireSound(length >= kEntryHeader, Here());
     if (auto key = OpenKey(certificates, Part(list, offset, length))) return key;
     offset += length;
   }
@@ -110,14 +111,14 @@ FileCipher::FileCipher(CertificateStore& certificates, BaseFileRecord& file) {
   const uint8_t* header = Part(stream, 0, kHeader).data();
   const uint32_t lists[] = {kUserKeys.Get(header), kRecoveryKeys.Get(header)};
   if (kLength.Get(header) != stream.size() || (lists[0] == 0 && lists[1] == 0)) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   std::optional<Bytes> plain;
   for (const uint32_t list : lists) {
     if (list == 0 || plain) continue;
     plain = OpenKeyOfList(certificates, Part(stream, list, stream.size() - list));
   }
-  if (!plain) throw Common::Error(Here(), file_errors::kAccessDenied);
+  if (!plain) Fail(Here(), file_errors::kAccessDenied);
 
   if (plain->size() >= kPlainKey) {
     algorithm_ = kPlainKeyAlgorithm.Get(plain->data());
@@ -130,11 +131,11 @@ FileCipher::FileCipher(CertificateStore& certificates, BaseFileRecord& file) {
   const bool is_known = algorithm != std::end(kAlgorithms);
   if (!is_sound || (is_known && algorithm->key_size != key_.size())) {
     OPENSSL_cleanse(key_.data(), key_.size());
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   if (!is_known) {
     OPENSSL_cleanse(key_.data(), key_.size());
-    throw Common::Error(Here(), file_errors::kNotFound);
+    Fail(Here(), file_errors::kNotFound);
   }
 }
 
@@ -155,7 +156,7 @@ void FileCipher::Decrypt(std::span<uint8_t> blocks, uint64_t position, uint32_t 
          EVP_CIPHER_CTX_set_padding(context.get(), 0) == 1 &&
          EVP_DecryptUpdate(context.get(), blocks.data(), &length, blocks.data(), block_size) == 1;
   }
-  if (!ok) throw Common::Error(Here(), file_errors::kDecipherFailed);
+  if (!ok) Fail(Here(), file_errors::kDecipherFailed);
 }
 
 }  // namespace ntfs

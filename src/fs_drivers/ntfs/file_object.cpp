@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/folder_index.h"
 #include "fs_drivers/ntfs/mft.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -63,7 +64,10 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
   info::kAttributes.Set(information.data(), attributes);
   if (driver.IsVersion3()) {
     const NTFSFileObject folder(driver, driver.OpenRecord(parent.folder().number()));
-    info::kSecurityId.Set(information.data(), folder.GetSecurityId());
+    try {
+      info::kSecurityId.Set(information.data(), folder.GetSecurityId());
+    } catch (const Common::Error&) {  // a damaged folder takes files, too
+    }
   }
   record->Create(AttributeType::kStandardInformation).SetValue(information);
 
@@ -88,7 +92,7 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
 std::vector<uint8_t> NTFSFileObject::ReadStandardInformation() const {
   std::vector<uint8_t> value =
       record_->Require(AttributeType::kStandardInformation).ReadAll(driver_.ClusterSize());
-  if (value.size() < info::kShortSize) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  RequireSound(value.size() >= info::kShortSize, Here());
   return value;
 }
 
@@ -121,7 +125,7 @@ void NTFSFileObject::Update(const FileMetadataUpdate& asked, bool all_attributes
     if (value != before) record_->Require(AttributeType::kStandardInformation).SetValue(value);
   });
   const std::vector<BaseFileRecord::FileName> names = record_->FileNames();
-  if (names.empty()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (names.empty()) Fail(Here(), file_errors::kFileCorrupted);
   for (const BaseFileRecord::FileName& name : names) {
     try {
       driver_.Change([&] { UpdateFileName(name, update, all_attributes); });
@@ -171,7 +175,7 @@ uint32_t NTFSFileObject::GetSecurityId() const {
 std::vector<uint8_t> NTFSFileObject::GetSecurityDescriptor() const {
   if (const uint32_t id = GetSecurityId()) {
     SecureFile* secure = driver_.GetSecureFile();
-    if (!secure) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    RequireSound(secure != nullptr, Here());
     return secure->GetDescriptor(id);
   }
   if (Stream* own = record_->Open(AttributeType::kSecurityDescriptor)) {
@@ -198,7 +202,7 @@ bool NTFSFileObject::HasEfsStream() const {
 
 void NTFSFileObject::SetReparsePoint(std::span<const uint8_t> data) {
   ReparseIndex* table = driver_.GetReparsePoints();
-  if (!table) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (!table) Fail(Here(), file_errors::kCreateFailed);
   const auto tag = LoadLe<uint32_t>(data.data());
   driver_.Change([&] {
     record_->OpenOrCreate(AttributeType::kReparsePoint).SetValue(data);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
@@ -14,7 +15,7 @@ namespace ntfs {
 
 std::vector<uint8_t> MakeFileName(std::u16string_view name) {
   if (name.empty() || name.size() > 255) {
-    throw Common::Error(Here(), file_errors::kCreateFailed);
+    Fail(Here(), file_errors::kCreateFailed);
   }
   std::vector<uint8_t> value(file_name::kName + 2 * name.size());
   file_name::kLength.Set(value.data(), name.size());
@@ -55,7 +56,7 @@ IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
     if (each == name && entry.reference() == reference) return entry;
     if (CompareNames(each, name, driver_.upcase()) != 0) break;
   }
-  throw Common::Error(Here(), file_errors::kNotFound);
+  Fail(Here(), file_errors::kNotFound);
 }
 
 void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
@@ -12,10 +13,6 @@
 namespace ntfs {
 
 namespace {
-
-[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kFileCorrupted);
-}
 
 constexpr uint32_t kLargestRecord = 1 << 20;
 
@@ -40,13 +37,13 @@ std::span<const uint8_t> IndexCursor::data() const {
   const IndexEntry here = entry();
   const uint32_t offset = index_entry::kDataOffset.Get(here.bytes());
   const uint32_t length = index_entry::kDataLength.Get(here.bytes());
-  if (offset + length > here.length()) ThrowCorrupted(Here());
+  RequireSound(offset + length <= here.length(), Here());
   return {here.bytes() + offset, length};
 }
 
 // A tree in which a node is met twice has no end.
 void IndexCursor::Enter(uint64_t vcn) {
-  if (vcn != Index::kRoot && ++entered_ > index_->RecordCount()) ThrowCorrupted(Here());
+  RequireSound(vcn == Index::kRoot || ++entered_ <= index_->RecordCount(), Here());
   path_.push_back(index_->Read(vcn));
 }
 
@@ -76,11 +73,11 @@ Index::Index(NTFSDriver& driver, BaseFileRecord& file, std::u16string_view name,
       order_(std::move(order)),
       root_(file.Require(AttributeType::kIndexRoot, name)) {
   uint8_t root[index_root::kNode];
-  if (root_.Read(root, 0, sizeof(root)) < sizeof(root)) ThrowCorrupted(Here());
+  RequireSound(root_.Read(root, 0, sizeof(root)) >= sizeof(root), Here());
   shape_.record_size = index_root::kRecordSize.Get(root);
   if (index_root::kCollation.Get(root) != collation || shape_.record_size < 512 ||
       shape_.record_size > kLargestRecord || !std::has_single_bit(shape_.record_size)) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   shape_.record_vcns = RecordVcns(shape_.record_size, driver.ClusterSize());
 }
@@ -89,24 +86,24 @@ Index::Node Index::Read(uint64_t vcn) {
   Node node{vcn, {}, 0};
   if (vcn == kRoot) {
     const Bytes value = root_.ReadAll(driver_.geometry().RecordBytes());
-    if (value.size() < index_root::kNode + index_node::kHeader) ThrowCorrupted(Here());
+    RequireSound(value.size() >= index_root::kNode + index_node::kHeader, Here());
     node.bytes.assign(value.begin() + index_root::kNode, value.end());
   } else {
     Bytes record(shape_.record_size);
     if (vcn % shape_.record_vcns != 0 || vcn / shape_.record_vcns >= RecordCount()) {
-      ThrowCorrupted(Here());
+      Fail(Here(), file_errors::kFileCorrupted);
     }
     const uint64_t offset = vcn / shape_.record_vcns * shape_.record_size;
     if (file_.Require(AttributeType::kIndexAllocation, name_)
             .Read(record.data(), offset, record.size()) < record.size()) {
-      throw Common::Error(Here(), file_errors::kReadFailed);
+      Fail(Here(), file_errors::kReadFailed);
     }
-    if (!UnprotectIndexRecord(record, vcn)) ThrowCorrupted(Here());
+    RequireSound(UnprotectIndexRecord(record, vcn), Here());
     node.bytes.assign(record.begin() + index_record::kNode, record.end());
   }
   if (!CountChildren(node.bytes, shape_.record_vcns) ||
       (collation_ == index_root::kByFileName && !HasSoundNames(node.bytes))) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   node.entry = index_node::kFirstEntry.Get(node.bytes.data());
   return node;

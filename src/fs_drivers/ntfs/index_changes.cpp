@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/allocation_bitmap.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/index.h"
@@ -119,7 +120,7 @@ void Index::Store(const Node& node) {
   const uint64_t offset = node.vcn / shape_.record_vcns * shape_.record_size;
   if (records.Read(record.data(), offset, record.size()) < record.size() ||
       !UnprotectIndexRecord(record, node.vcn)) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   std::ranges::copy(node.bytes, record.begin() + index_record::kNode);
   AddUpdateSequence(record);
@@ -152,7 +153,7 @@ uint64_t Index::NewRecord() {
     bits.WriteAll(zeros, bits.GetSize() - 8, 8);
     taken = used.Allocate(1);
   }
-  if (taken.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
 
   const uint64_t vcn = taken[0].from * shape_.record_vcns;
   Bytes record(shape_.record_size);
@@ -180,7 +181,7 @@ void Index::Insert(Bytes entry) {
   const std::span<const uint8_t> key = IndexEntry(entry.data()).key();
   const IndexCursor same = Find(key);
   if (same.valid() && order_(same.key(), key) == 0) {
-    throw Common::Error(Here(), file_errors::kAlreadyExists);
+    Fail(Here(), file_errors::kAlreadyExists);
   }
   InsertAt(Descend(key).path_, std::move(entry));
 }
@@ -243,7 +244,7 @@ void Index::PushRootDown(Node& root) {
   child = NewRecord();
   Node node = EmptyRecord(child);
   if (FirstOf(node.bytes) + entries.size() > node.bytes.size()) {
-    throw Common::Error(Here(), file_errors::kDiskFull);
+    Fail(Here(), file_errors::kDiskFull);
   }
   SetEntries(node.bytes, entries);
   Store(node);
@@ -276,7 +277,7 @@ Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
   // With small records and long names, a half may still be too long.
   if (FirstOf(node.bytes) + lower.size() > node.bytes.size() ||
       FirstOf(sibling.bytes) + higher.size() > sibling.bytes.size()) {
-    throw Common::Error(Here(), file_errors::kDiskFull);
+    Fail(Here(), file_errors::kDiskFull);
   }
   SetEntries(sibling.bytes, higher);
   SetEntries(node.bytes, lower);
@@ -290,7 +291,7 @@ Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
 void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
   Node node = entry.path_.back();
   if (At(node).key().size() != key.size()) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   std::ranges::copy(key, At(node).bytes() + index_entry::kKey);
   Store(node);
@@ -307,7 +308,7 @@ void Index::Remove(const IndexCursor& entry) {
 // From the entry at the end of `path` to the first or the last place of the leaf below it.
 void Index::DescendToLeaf(Path& path, LeafPlace place) {
   while (At(path.back()).has_child()) {
-    if (path.size() > RecordCount()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    RequireSound(path.size() <= RecordCount(), Here());
     path.push_back(Read(At(path.back()).child()));
     Node& node = path.back();
     while (place == LeafPlace::kLast && !At(node).is_last()) node.entry += At(node).length();
@@ -319,7 +320,7 @@ void Index::RemoveInner(Path path) {
   Path to_leaf = path;
   DescendToLeaf(to_leaf, LeafPlace::kLast);
   Node leaf = std::move(to_leaf.back());
-  if (!HasEntries(leaf.bytes)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  RequireSound(HasEntries(leaf.bytes), Here());
   leaf.entry = LastEntry(leaf.bytes);
   const Bytes replacement = CopyOf(At(leaf));
   Erase(leaf.bytes, leaf.entry);
@@ -335,7 +336,7 @@ void Index::RemoveInner(Path path) {
   while (moved.valid() && !std::ranges::equal(moved.key(), key)) moved.Next();
   if (moved.valid()) DescendToLeaf(moved.path_, LeafPlace::kLast);
   if (!moved.valid() || moved.path_.back().vcn != leaf.vcn) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   ReleaseEmpty(std::move(moved.path_));
 }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/stream.h"
 #include "fs_formats/fields.h"
 #include "fs_formats/ntfs/update_sequence.h"
@@ -183,7 +184,7 @@ bool ResetLogFile(Stream& log) {
   uint8_t magic[4] = {};
   log.Read(magic, 0, sizeof(magic));
   if (offset == 0 && kMagic.Get(magic) == kRestart) {
-    throw Common::Error(Here(), file_errors::kReadOnly);
+    Fail(Here(), file_errors::kReadOnly);
   }
   return changed;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/update_sequence.h"
@@ -29,7 +30,7 @@ void Mft::ReadRaw(uint64_t number, std::span<uint8_t> record) {
   if (number != system_record::kMft) {
     if (!data_ ||
         data_->Read(record.data(), number * record_size_, record.size()) < record.size()) {
-      throw Common::Error(Here(), file_errors::kReadFailed);
+      Fail(Here(), file_errors::kReadFailed);
     }
     return;
   }
@@ -46,7 +47,7 @@ std::vector<uint8_t> Mft::Read(uint64_t number) {
   std::vector<uint8_t> record(record_size_);
   ReadRaw(number, record);
   if (!UnprotectFileRecord(record) || !IsSoundFileRecord(record)) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return record;
 }
@@ -109,7 +110,7 @@ Mft::New Mft::TakeFree() {
   std::vector<uint8_t> old(record_size_);
   for (;;) {
     const std::vector<BitRun> taken = Used().Allocate(1);
-    if (taken.empty()) throw Common::Error(Here(), file_errors::kDiskFull);
+    if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
     const uint64_t number = taken[0].from;
     ReadRaw(number, old);
     const bool is_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/backup_object.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/ntfs_file.h"
@@ -48,11 +49,11 @@ NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id,
 
 NTFSDirectory::Entry NTFSDirectory::FindEntry(std::u16string_view name) {
   const std::optional<IndexCursor> found = entries_.Find(name);
-  if (!found) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!found) Fail(Here(), file_errors::kNotFound);
   const std::span<const uint8_t> value = found->key();
   if (driver_.IsHidden(RecordNumber(found->reference()),
                        RecordNumber(file_name::kParent.Get(value.data())))) {
-    throw Common::Error(Here(), file_errors::kNotFound);
+    Fail(Here(), file_errors::kNotFound);
   }
   const bool is_directory = file_name::kAttributes.Get(value.data()) & file_name::kDirectory;
   return {*found, found->reference(), {value.begin(), value.end()}, is_directory};
@@ -62,7 +63,7 @@ NTFSDirectory::Entry NTFSDirectory::FindToChange(std::u16string_view name) {
   Entry entry = FindEntry(name);
   if (NTFSDriver::IsSystemFile(RecordNumber(entry.reference),
                                RecordNumber(file_name::kParent.Get(entry.value.data())))) {
-    throw Common::Error(Here(), file_errors::kNotFound);
+    Fail(Here(), file_errors::kNotFound);
   }
   return entry;
 }
@@ -88,14 +89,14 @@ std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::CreateIteratorA
 std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::CreateIteratorAtName(
     std::u16string_view name) {
   const std::optional<IndexCursor> entry = entries_.Find(name);
-  if (!entry) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!entry) Fail(Here(), file_errors::kNotFound);
   return std::make_unique<NTFSIterator>(
       driver_, std::static_pointer_cast<NTFSDirectory>(shared_from_this()), *entry);
 }
 
 uint64_t NTFSDirectory::LookupSubdirectory(std::u16string_view name) {
   const Entry entry = FindEntry(name);
-  if (!entry.is_directory) throw Common::Error(Here(), file_errors::kOpenFailed);
+  if (!entry.is_directory) Fail(Here(), file_errors::kOpenFailed);
   return entry.reference;
 }
 
@@ -104,14 +105,14 @@ std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFile(const the_
 }
 
 std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFileAt(IteratorObject& entry) {
-  if (IsFolderKind(entry.GetKind())) throw Common::Error(Here(), file_errors::kNotFound);
+  if (IsFolderKind(entry.GetKind())) Fail(Here(), file_errors::kNotFound);
   return driver_.OpenFile(entry.GetFileId());
 }
 
 std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::OpenFileByName(
     std::u16string_view name) {
   const Entry entry = FindEntry(name);
-  if (entry.is_directory) throw Common::Error(Here(), file_errors::kNotFound);
+  if (entry.is_directory) Fail(Here(), file_errors::kNotFound);
   return driver_.OpenFile(entry.reference);
 }
 
@@ -148,17 +149,17 @@ void NTFSDirectory::RemoveName(const Entry& entry) {
 
 void NTFSDirectory::DeleteFile(std::u16string_view name) {
   const Entry entry = FindToChange(name);
-  if (entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
+  if (entry.is_directory) Fail(Here(), file_errors::kDeleteFailed);
   driver_.Change([&] { RemoveName(entry); });
 }
 
 void NTFSDirectory::DeleteDirectory(std::u16string_view name) {
   const Entry entry = FindToChange(name);
-  if (!entry.is_directory) throw Common::Error(Here(), file_errors::kDeleteFailed);
+  if (!entry.is_directory) Fail(Here(), file_errors::kDeleteFailed);
   {
     const auto record = driver_.GetFileRecord(entry.reference);
     if (CountLinks(*record) < 2 && FolderIndex(driver_, record).First().valid()) {
-      throw Common::Error(Here(), file_errors::kDeleteFailed);
+      Fail(Here(), file_errors::kDeleteFailed);
     }
   }
   driver_.Change([&] { RemoveName(entry); });
@@ -188,7 +189,7 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
 void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject& source,
                                    std::u16string_view name) {
   const Entry entry = static_cast<NTFSDirectory&>(source).FindToChange(name);
-  if (entry.is_directory) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (entry.is_directory) Fail(Here(), file_errors::kCreateFailed);
   const std::vector<uint8_t> value = Renamed(entry, new_name, entries_.folder());
   driver_.Change([&] {
     entries_.Add(entry.reference, value);
@@ -198,7 +199,7 @@ void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject
 
 void NTFSDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string_view target) {
   const auto data = MakeMountPoint(target);
-  if (!data) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (!data) Fail(Here(), file_errors::kCreateFailed);
   driver_.Change([&] {
     NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/true).SetReparsePoint(*data);
   });
@@ -259,7 +260,7 @@ std::unique_ptr<FileSystemDriver::BackupObject> NTFSDirectory::CreateBackupObjec
     IteratorObject* child, uint32_t flags) {
   if (!child) return std::make_unique<BackupObject>(object_, flags);
   if (child->GetKind() != object_kind::file_symlink) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
   return OpenFileAt(*child)->CreateBackupObject(flags);
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/allocation_bitmap.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/encryption.h"
@@ -22,10 +23,6 @@ namespace {
 
 constexpr uint64_t kLargestTable = 1 << 20;
 
-[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kFileCorrupted);
-}
-
 }  // namespace
 
 NTFSDriver::NTFSDriver(const DriverVolume& volume)
@@ -34,11 +31,11 @@ NTFSDriver::NTFSDriver(const DriverVolume& volume)
       filter_(volume.filter.bytes.begin(), volume.filter.bytes.end()),
       filter_count_(std::min<uint64_t>(volume.filter.bit_count, 8 * filter_.size())),
       certificates_(&CertificateStore::System()) {
-  if (SectorSize() < 512 || volume.boot_sector.size() < SectorSize()) ThrowCorrupted(Here());
+  RequireSound(SectorSize() >= 512 && volume.boot_sector.size() >= SectorSize(), Here());
   const auto boot = ParseBootSector(volume.boot_sector.first(SectorSize()));
   if (!boot || boot->ClusterSectors() > SectorCount() ||
       boot->ClusterCount() > std::numeric_limits<uint32_t>::max()) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   geometry_ = *boot;
   mft_ = std::make_unique<Mft>(*this);
@@ -64,7 +61,7 @@ void NTFSDriver::ReadVersion() {
   uint8_t information[volume_information::kSize];
   Stream& stored = file->Require(AttributeType::kVolumeInformation);
   if (stored.Read(information, 0, sizeof(information)) < sizeof(information)) {
-    throw Common::Error(Here(), file_errors::kReadFailed);
+    Fail(Here(), file_errors::kReadFailed);
   }
   version_ = volume_information::kMajorVersion.Get(information) << 8 |
              volume_information::kMinorVersion.Get(information);
@@ -77,7 +74,7 @@ void NTFSDriver::ReadAttributeDefinitions() {
   constexpr uint32_t kResident = 0x40;
   const auto file = OpenRecord(system_record::kAttributeDefinitions);
   const std::vector<uint8_t> table = file->Require(AttributeType::kData).ReadAll(kLargestTable);
-  if (table.size() % kSize != 0) ThrowCorrupted(Here());
+  RequireSound(table.size() % kSize == 0, Here());
   for (size_t offset = 0; offset < table.size(); offset += kSize) {
     const uint8_t* entry = table.data() + offset;
     const AttributeType type{kType.Get(entry)};
@@ -97,13 +94,13 @@ void NTFSDriver::ReadUpcaseTable() {
   const std::vector<uint8_t> table = file->Require(AttributeType::kData).ReadAll(kLargestTable);
   upcase_.resize(table.size() / 2);
   std::memcpy(upcase_.data(), table.data(), 2 * upcase_.size());
-  if (!IsSoundUpcaseTable(upcase_)) ThrowCorrupted(Here());
+  RequireSound(IsSoundUpcaseTable(upcase_), Here());
 }
 
 const AttributeDefinition& NTFSDriver::DefinitionOf(AttributeType type) const {
   const auto definition = definitions_.find(type);
   if (definition == definitions_.end()) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
   return definition->second;
 }
@@ -173,7 +170,7 @@ void NTFSDriver::Register(const std::shared_ptr<BaseFileRecord>& record) {
 
 std::shared_ptr<BaseFileRecord> NTFSDriver::GetFileRecord(uint64_t reference) {
   std::shared_ptr<BaseFileRecord> record = OpenRecord(RecordNumber(reference));
-  if (record->reference() != reference) ThrowCorrupted(Here());
+  RequireSound(record->reference() == reference, Here());
   return record;
 }
 
@@ -190,7 +187,7 @@ std::shared_ptr<NTFSFile> NTFSDriver::OpenFile(uint64_t reference) {
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> NTFSDriver::OpenObject(uint64_t id) {
   if (id != 0 && RecordNumber(id) < system_record::kFirstUserFile) {
-    throw Common::Error(Here(), file_errors::kNotFound);
+    Fail(Here(), file_errors::kNotFound);
   }
   return std::make_shared<NTFSDirectory>(
       *this, id, id == 0 ? OpenRecord(system_record::kRoot) : GetFileRecord(id));

@@ -1,6 +1,7 @@
 #include "fs_drivers/ntfs/ntfs_file.h"
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/backup_object.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/restore_object.h"
@@ -9,7 +10,7 @@ namespace ntfs {
 
 Stream& NTFSFile::Data() {
   if (object_.record().Open(AttributeType::kReparsePoint)) {
-    throw Common::Error(Here(), file_errors::kUnsupportedFileType);
+    Fail(Here(), file_errors::kUnsupportedFileType);
   }
   return object_.record().Require(AttributeType::kData);
 }

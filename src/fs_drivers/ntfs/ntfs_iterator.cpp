@@ -1,5 +1,6 @@
 #include "fs_drivers/ntfs/ntfs_iterator.h"
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_directory.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
@@ -27,7 +28,7 @@ NTFSIterator::NTFSIterator(NTFSDriver& driver, std::shared_ptr<NTFSDirectory> di
       directory_(std::move(directory)),
       entry_(std::move(entry)),
       changes_(driver.index_changes()) {
-  if (!IsShown(driver_, entry_)) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!IsShown(driver_, entry_)) Fail(Here(), file_errors::kNotFound);
   Take();
 }
 
@@ -149,7 +150,7 @@ std::u16string_view NTFSIterator::GetLinkTarget() {
   Stream* data = record->Open(AttributeType::kReparsePoint);
   if (!data || data->GetSize() > kLargestReparsePoint) return {};
   const auto target = ReadLinkTarget(data->ReadAll(kLargestReparsePoint));
-  if (!target) throw Common::Error(Here(), file_errors::kOpenFailed);
+  if (!target) Fail(Here(), file_errors::kOpenFailed);
   return link_target_ = *target;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
 
@@ -19,17 +20,13 @@ constexpr size_t kLargestName = 2 * (255 + 7);  // ":" and ":$DATA" around the a
 constexpr uint64_t kSmallestReparsePoint = 8;
 constexpr size_t kOffsetSize = 8;  // in front of a sparse block
 
-[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kFileCorrupted);
-}
-
 // From ":name:$DATA"; no name is that of the main data.
 std::u16string AttributeName(std::u16string_view stream) {
   constexpr std::u16string_view kType = u":$DATA";
   if (stream.empty()) return {};
   if (stream.size() < 1 + kType.size() || stream[0] != u':' || !stream.ends_with(kType) ||
       stream.find(u':', 1) != stream.size() - kType.size()) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return std::u16string(stream.substr(1, stream.size() - 1 - kType.size()));
 }
@@ -75,7 +72,7 @@ void RestoreObject::Write(backup_record_kind record, std::span<const uint8_t> pi
       WriteBackupData(piece);
       break;
     case backup_record_kind::encrypted_data:
-      throw Common::Error(Here(), file_errors::kDecipherFailed);
+      Fail(Here(), file_errors::kDecipherFailed);
     case backup_record_kind::plain_data:
       if (file_.record().is_directory()) break;
       file_.record()
@@ -97,7 +94,7 @@ void RestoreObject::WriteBackupData(std::span<const uint8_t> piece) {
       stream_ = BackupStreamId::FromBytes(std::span<const uint8_t, BackupStreamId::kSize>(
           collected_.data(), BackupStreamId::kSize));
       collected_.clear();
-      if (stream_.name_size > kLargestName) ThrowCorrupted(Here());
+      RequireSound(stream_.name_size <= kLargestName, Here());
       state_ = State::kName;
     }
     if (state_ == State::kName) {
@@ -126,14 +123,14 @@ void RestoreObject::BeginStream() {
       break;
     case BackupStream::sparse_block:
       attribute_ = AttributeName(name);
-      if (stream_.size < kOffsetSize) ThrowCorrupted(Here());
+      RequireSound(stream_.size >= kOffsetSize, Here());
       break;
     case BackupStream::security:
-      if (stream_.size > kLargestDescriptor) ThrowCorrupted(Here());
+      RequireSound(stream_.size <= kLargestDescriptor, Here());
       break;
     case BackupStream::reparse_data:
       if (stream_.size < kSmallestReparsePoint || stream_.size > kLargestReparsePoint) {
-        ThrowCorrupted(Here());
+        Fail(Here(), file_errors::kFileCorrupted);
       }
       break;
     default:
@@ -168,7 +165,7 @@ void RestoreObject::WriteStream(std::span<const uint8_t>& piece) {
 void RestoreObject::WriteData(std::span<const uint8_t> bytes) {
   Stream& data = file_.record().OpenOrCreate(AttributeType::kData, attribute_);
   if (data.Write(bytes.data(), position_, bytes.size(), Stream::Path::kDirect) < bytes.size()) {
-    throw Common::Error(Here(), file_errors::kDiskFull);
+    Fail(Here(), file_errors::kDiskFull);
   }
   position_ += bytes.size();
 }

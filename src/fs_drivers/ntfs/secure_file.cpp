@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
@@ -54,7 +55,7 @@ SecureFile::SecureFile(NTFSDriver& driver)
       by_hash_(driver, *file_, kSecurityHashIndex, index_root::kBySecurityHash, CompareNumbers),
       next_id_(kFirstId) {
   for (IndexCursor entry = by_id_.First(); entry.valid(); entry.Next()) {
-    if (entry.key().size() < 4) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    RequireSound(entry.key().size() >= 4, Here());
     next_id_ = std::max(next_id_, LoadLe<uint32_t>(entry.key().data()) + 1);
   }
 }
@@ -65,11 +66,11 @@ SecureFile::~SecureFile() = default;
 std::vector<uint8_t> SecureFile::Read(std::span<const uint8_t> place) {
   const uint32_t length = place.size() < kHeader ? 0 : kLength.Get(place.data());
   if (length < kHeader || length > kChunk) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   std::vector<uint8_t> record(length);
   if (data_.Read(record.data(), kOffset.Get(place.data()), length) < length) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return record;
 }
@@ -79,7 +80,7 @@ std::vector<uint8_t> SecureFile::GetDescriptor(uint32_t id) {
   StoreLe(key, id);
   const IndexCursor entry = by_id_.Find(key);
   if (!entry.valid() || !std::ranges::equal(entry.key(), key)) {
-    throw Common::Error(Here(), file_errors::kNotFound);
+    Fail(Here(), file_errors::kNotFound);
   }
   std::vector<uint8_t> record = Read(entry.data());
   record.erase(record.begin(), record.begin() + kHeader);
@@ -89,7 +90,7 @@ std::vector<uint8_t> SecureFile::GetDescriptor(uint32_t id) {
 uint32_t SecureFile::GetSecurityId(std::span<const uint8_t> descriptor) {
   if (descriptor.empty()) return 0;
   if (descriptor.size() > kChunk - 2 * kHeader) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
   std::vector<uint8_t> record(kHeader);
   kHash.Set(record.data(), HashOf(descriptor));
@@ -101,7 +102,7 @@ uint32_t SecureFile::GetSecurityId(std::span<const uint8_t> descriptor) {
     if (kLength.Get(place.data()) != record.size()) continue;
     const std::vector<uint8_t> known = Read(place);
     if (!std::equal(known.begin(), known.begin() + kHeader, place.begin())) {
-      throw Common::Error(Here(), file_errors::kFileCorrupted);
+      Fail(Here(), file_errors::kFileCorrupted);
     }
     if (std::ranges::equal(std::span(known).subspan(kHeader), descriptor)) {
       return kId.Get(place.data());

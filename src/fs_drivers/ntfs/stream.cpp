@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/encryption.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -14,10 +15,6 @@ namespace ntfs {
 namespace {
 
 constexpr uint64_t kLargestUnit = 64 << 20;
-
-[[noreturn]] void ThrowCorrupted(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kFileCorrupted);
-}
 
 uint64_t InitializedSize(Attribute first) {
   return std::min(attribute::kInitializedSize.Get(first.bytes()), first.data_size());
@@ -32,7 +29,7 @@ Stream::~Stream() = default;
 
 Attribute Stream::First() {
   const auto place = file_.Find(type_, name_);
-  if (!place) ThrowCorrupted(Here());
+  RequireSound(place.has_value(), Here());
   return place->attribute;
 }
 
@@ -50,9 +47,9 @@ void Stream::LoadRuns() {
   try {
     for (const uint64_t vcn : file_.PiecesOf(type_, name_)) {
       const auto place = file_.Find(type_, name_, vcn);
-      if (!place || vcn != runs_.end_vcn()) ThrowCorrupted(Here());
+      if (!place || vcn != runs_.end_vcn()) Fail(Here(), file_errors::kFileCorrupted);
       const auto piece = place->attribute.ReadRuns(driver_.geometry().ClusterCount());
-      if (!piece) ThrowCorrupted(Here());
+      RequireSound(piece.has_value(), Here());
       for (const Run& run : piece->runs()) runs_.Append(run.lcn, run.length);
     }
   } catch (...) {
@@ -89,7 +86,7 @@ uint64_t Stream::CompressionUnit() {
   const uint8_t exponent = attribute::kCompressionUnit.Get(first.bytes());
   if (exponent == 0) return 0;
   if (exponent > 26 || uint64_t{driver_.ClusterSize()} << exponent > kLargestUnit) {
-    ThrowCorrupted(Here());
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return uint64_t{driver_.ClusterSize()} << exponent;
 }
@@ -103,15 +100,15 @@ FileSystemDriver::FileObject::Extent Stream::GetExtent(uint64_t offset) {
   const uint64_t size = GetSize();
   const uint64_t initialized = has_place ? InitializedSize(first) : 0;
   if (!has_place || (initialized < size && initialized % sector != 0)) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
   if (offset >= size || offset % sector != 0) {
-    throw Common::Error(Here(), file_errors::kEndOfFile);
+    Fail(Here(), file_errors::kEndOfFile);
   }
   if (offset >= initialized) return {Extent::kHole, DivideUp(size - offset, sector)};
 
   const auto run = Runs().Find(offset / driver_.ClusterSize());
-  if (!run) ThrowCorrupted(Here());
+  RequireSound(run.has_value(), Here());
   const uint64_t cluster_sectors = driver_.geometry().cluster_size;
   const uint64_t skipped = offset / sector % cluster_sectors;
   return {
@@ -169,7 +166,7 @@ void Stream::ReadStored(uint8_t* buffer, uint64_t offset, uint64_t size, Path pa
   if (first.flags() & attribute::kEncrypted) {
     // A hole would be deciphered like data.
     if (first.flags() & attribute::kHasHoles) {
-      throw Common::Error(Here(), file_errors::kNotSupported);
+      Fail(Here(), file_errors::kNotSupported);
     }
     ReadEncrypted(buffer, offset, stored);
   } else if (compressed && CompressionUnit() > 0) {
@@ -182,7 +179,7 @@ void Stream::ReadStored(uint8_t* buffer, uint64_t offset, uint64_t size, Path pa
 
 uint64_t Stream::ReadRaw(void* buffer, uint64_t offset, uint64_t size) {
   const Attribute first = First();
-  if (first.resident()) throw Common::Error(Here(), file_errors::kNotSupported);
+  if (first.resident()) Fail(Here(), file_errors::kNotSupported);
   const uint64_t sector = driver_.SectorSize();
   const uint64_t end = RoundUp(first.data_size(), sector);
   const uint64_t initialized = RoundUp(InitializedSize(first), sector);
@@ -197,9 +194,9 @@ uint64_t Stream::ReadRaw(void* buffer, uint64_t offset, uint64_t size) {
 
 std::vector<uint8_t> Stream::ReadAll(uint64_t largest) {
   const uint64_t size = GetSize();
-  if (size > largest) ThrowCorrupted(Here());
+  RequireSound(size <= largest, Here());
   std::vector<uint8_t> value(size);
-  if (Read(value.data(), 0, size) != size) throw Common::Error(Here(), file_errors::kReadFailed);
+  if (Read(value.data(), 0, size) != size) Fail(Here(), file_errors::kReadFailed);
   return value;
 }
 
@@ -208,7 +205,7 @@ void Stream::ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path 
   const uint64_t sector = driver_.SectorSize();
   while (size > 0) {
     const auto run = Runs().Find(offset / cluster);
-    if (!run) ThrowCorrupted(Here());
+    RequireSound(run.has_value(), Here());
     const uint64_t within = offset % cluster;
     uint64_t count = std::min(size, run->length * cluster - within);
     if (run->is_hole()) {
@@ -281,7 +278,7 @@ uint64_t Stream::AllocatedInUnit(uint64_t first_vcn, uint64_t clusters) {
   uint64_t allocated = 0;
   while (allocated < clusters) {
     const auto run = Runs().Find(first_vcn + allocated);
-    if (!run) ThrowCorrupted(Here());
+    RequireSound(run.has_value(), Here());
     if (run->is_hole()) break;
     allocated += std::min(run->length, clusters - allocated);
   }
@@ -294,10 +291,10 @@ void Stream::RequireWritable() {
   const Attribute first = First();
   if (first.resident()) return;
   if (first.flags() & attribute::kHasHoles) {
-    throw Common::Error(Here(), file_errors::kWriteFailed);
+    Fail(Here(), file_errors::kWriteFailed);
   }
   if (first.flags() & attribute::kEncrypted) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
 }
 
@@ -345,7 +342,7 @@ void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
   const std::vector<uint8_t> zeros(bytes ? 0 : std::min(size, kZeros));
   while (size > 0) {
     const auto run = Runs().Find(offset / cluster);
-    if (!run || run->is_hole()) ThrowCorrupted(Here());
+    if (!run || run->is_hole()) Fail(Here(), file_errors::kFileCorrupted);
     const uint64_t within = offset % cluster;
     uint64_t count = std::min(size, run->length * cluster - within);
     if (!bytes) count = std::min<uint64_t>(count, zeros.size());
@@ -376,7 +373,7 @@ void Stream::RaiseInitializedSize(uint64_t size) {
 }
 
 void Stream::WriteAll(const void* bytes, uint64_t offset, uint64_t size) {
-  if (Write(bytes, offset, size) != size) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (Write(bytes, offset, size) != size) Fail(Here(), file_errors::kDiskFull);
 }
 
 void Stream::SetValue(std::span<const uint8_t> value) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/stream.h"
@@ -29,7 +30,7 @@ uint64_t Stream::Resize(uint64_t size, WhenFull when_full) {
                                               : std::min(size, definition.largest_size);
     const uint32_t offset = attribute::kValueOffset.Get(value.bytes());
     if (offset + new_size > file_.LargestAttribute()) {
-      if (definition.must_be_resident) throw Common::Error(Here(), file_errors::kDiskFull);
+      if (definition.must_be_resident) Fail(Here(), file_errors::kDiskFull);
       file_.MakeNonResident(place);
       continue;
     }
@@ -40,7 +41,7 @@ uint64_t Stream::Resize(uint64_t size, WhenFull when_full) {
       std::memset(value.bytes() + offset + old_size, 0, new_size - old_size);
     }
     file_.Store(place.record);
-    if (new_size < size) throw Common::Error(Here(), file_errors::kDiskFull);
+    if (new_size < size) Fail(Here(), file_errors::kDiskFull);
     return new_size;
   }
 }
@@ -51,7 +52,7 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   const std::span<const uint8_t> record = place.attribute.record();
   std::vector<uint8_t> first(record.begin(), record.end());
   if (kFlags.Get(first.data()) & kHasHoles) {
-    if (size > 0) throw Common::Error(Here(), file_errors::kReadOnly);
+    if (size > 0) Fail(Here(), file_errors::kReadOnly);
     // From now on it is stored as it is.
     kFlags.Set(first.data(), kFlags.Get(first.data()) & ~kHasHoles);
     kCompressionUnit.Set(first.data(), 0);
@@ -67,7 +68,7 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
       runs_.Append(run.from, run.length());
     }
     if (runs_.end_vcn() < clusters) {
-      if (when_full == WhenFull::kThrow) throw Common::Error(Here(), file_errors::kDiskFull);
+      if (when_full == WhenFull::kThrow) Fail(Here(), file_errors::kDiskFull);
       size = std::max(old_size, runs_.end_vcn() * cluster);
     }
   } else if (clusters < old_clusters && size < old_size) {

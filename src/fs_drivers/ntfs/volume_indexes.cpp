@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/folder_index.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -47,7 +48,7 @@ ReparseIndex::~ReparseIndex() = default;
 void ReparseIndex::Add(uint32_t tag, uint64_t reference) {
   using namespace index_entry;
   constexpr uint32_t kKeySize = 12, kEntrySize = 32;
-  if (!table_) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (!table_) Fail(Here(), file_errors::kCreateFailed);
   std::vector<uint8_t> entry(kEntrySize);
   kDataOffset.Set(entry.data(), kKey + kKeySize);
   kLength.Set(entry.data(), kEntrySize);
