@@ -31,6 +31,11 @@ constexpr FileSystem kFileSystems[] = {
     {"ext4",
      "mke2fs -q -F -b 4096 -t ext4 -O ^metadata_csum $img && debugfs -w -R 'write large large' "
      "$img"},
+    {"ext2, 1 KiB blocks",
+     "mke2fs -q -F -b 1024 -t ext2 $img && debugfs -w -R 'write large large' $img"},
+    {"ext4, 1 KiB blocks",
+     "mke2fs -q -F -b 1024 -t ext4 -O ^metadata_csum $img && debugfs -w -R 'write large large' "
+     "$img"},
     {"HFS+", "mkdir files && ln large files && python3 '" ZAR_TESTS
              "/fixtures/hfsplus.py' format $img --files files && rm -r files"},
 };

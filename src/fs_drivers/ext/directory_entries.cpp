@@ -87,7 +87,6 @@ BlockRef DirectoryEntries::GetBlock(uint64_t position) const {
 }
 
 bool DirectoryEntries::IsVisible(const DirectoryEntry& entry) const {
-  if (entry.inode == 0) return false;
   const bool is_sound = entry.inode <= driver().geometry().InodeCount() && !entry.name.empty() &&
                         entry.name.find('/') == entry.name.npos &&
                         entry.name.find('\0') == entry.name.npos &&
@@ -105,7 +104,7 @@ std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Accept a
     do {
       const DirectoryEntry entry = ReadRecord(block, position % block_size);
       const uint64_t next = position + entry.length;
-      if (IsVisible(entry) && accept(entry)) {
+      if (entry.inode != 0 && accept(entry) && IsVisible(entry)) {
         return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
       }
       position = next;
@@ -189,17 +188,28 @@ DirectoryEntries::Place DirectoryEntries::FindRoom(std::string name) {
   const uint32_t needed = RecordSize(name.size());
   Place place;
   place.name_ = std::move(name);
-  for (uint64_t start = 0; start < directory_->GetSize(); start += driver().block_size()) {
-    place.block_ = GetBlock(start);
-    for (place.offset_ = 0; place.offset_ < driver().block_size();) {
-      const DirectoryEntry entry = ReadRecord(place.block_, place.offset_);
-      if (entry.length - UsedSize(entry) >= needed) return place;
-      place.offset_ += entry.length;
-    }
+  uint64_t start = needed >= full_for_ ? full_until_ : 0;
+  const uint64_t end = directory_->GetSize();
+  while (start < end && !FindRoomIn(start, needed, place)) start += driver().block_size();
+  if (needed <= full_for_) {
+    full_for_ = needed;
+    full_until_ = start;
   }
-  place.block_ = AppendBlock(*directory_);
-  place.offset_ = 0;
+  if (start == end) {
+    place.block_ = AppendBlock(*directory_);
+    place.offset_ = 0;
+  }
   return place;
+}
+
+bool DirectoryEntries::FindRoomIn(uint64_t start, uint32_t needed, Place& place) const {
+  place.block_ = GetBlock(start);
+  for (place.offset_ = 0; place.offset_ < driver().block_size();) {
+    const DirectoryEntry entry = ReadRecord(place.block_, place.offset_);
+    if (entry.length - UsedSize(entry) >= needed) return true;
+    place.offset_ += entry.length;
+  }
+  return false;
 }
 
 void DirectoryEntries::Place::Put(const ExtfsInode& inode) {
@@ -210,6 +220,11 @@ void DirectoryEntries::Place::Put(const ExtfsInode& inode) {
                                                                                  offset_ + used);
   if (used > 0) DirectoryEntry::kLength.Set(&bytes[offset_], static_cast<uint16_t>(used));
   block_.MarkDirty();
+}
+
+void DirectoryEntries::Remove(const Entry& entry) {
+  Redirect(entry, 0);
+  full_until_ = 0;
 }
 
 void DirectoryEntries::Redirect(const Entry& entry, uint32_t number) {

@@ -59,13 +59,14 @@ class DirectoryEntries {
   // Throws "create failed" for what is no name, "already exists" and "disk full".
   Place Reserve(std::u16string_view name);
 
-  void Remove(const Entry& entry) { Redirect(entry, 0); }
+  void Remove(const Entry& entry);
   // Lets an entry name another inode, by its number.
   void Redirect(const Entry& entry, uint32_t number);
 
  private:
   ExtfsDriver& driver() const { return directory_->driver(); }
   BlockRef GetBlock(uint64_t position) const;
+  // Of a record that is used. Throws when it cannot be right.
   bool IsVisible(const ext::DirectoryEntry& entry) const;
   // The first entry in a range that `accept` takes.
   template <typename Accept>
@@ -74,8 +75,13 @@ class DirectoryEntries {
   // The blocks where a name can be. Nothing when there is no index, or none that can be used.
   std::optional<std::vector<uint32_t>> LookUpIndex(std::string_view name) const;
   Place FindRoom(std::string name);
+  bool FindRoomIn(uint64_t start, uint32_t needed, Place& place) const;  // in one block
 
   InodeRef directory_;
+
+  // The blocks before this position have no room for a record of this size.
+  uint64_t full_until_ = 0;
+  uint32_t full_for_ = ~0u;
 };
 
 }  // namespace extfs

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr uint64_t kWindowSectors = 8;
+constexpr uint64_t kWindowSectors = 32;
 
 uint32_t GroupSize(const fat::Layout& layout) {
   const uint32_t entry_bits = layout.EntryBits();
@@ -24,14 +24,14 @@ FATHandler::FATHandler(CachedVolume& volume, const fat::Layout& layout)
 
 uint32_t FATHandler::GetEntry(uint32_t cluster) {
   if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
-  return fat::LoadEntry(window_.bytes().data(), cluster - window_first_, entry_bits_);
+  return fat::LoadEntry(entries_, cluster - window_first_, entry_bits_);
 }
 
 void FATHandler::SetEntry(uint32_t cluster, uint32_t value) {
   if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
   volume_.PrepareBlockWrite(window_);
   unbroken_.Clear(Group(cluster));
-  fat::StoreEntry(window_.bytes().data(), cluster - window_first_, entry_bits_, value);
+  fat::StoreEntry(entries_, cluster - window_first_, entry_bits_, value);
   window_.MarkDirty();
 }
 
@@ -47,6 +47,7 @@ void FATHandler::LoadWindow(uint32_t cluster) {
   window_end_ = 0;  // until the new one is there
   window_ = {};
   window_ = volume_.GetBlock(first, end - first);
+  entries_ = window_.bytes().data();
   window_first_ = static_cast<uint32_t>((first - table) * group_size_);
   window_end_ = static_cast<uint32_t>(std::min<uint64_t>((end - table) * group_size_, end_));
 }

@@ -58,6 +58,7 @@ class FATHandler {
   Bitmap unbroken_;
 
   BlockRef window_;
+  uint8_t* entries_ = nullptr;  // in there
   uint32_t window_first_ = 0;  // entries
   uint32_t window_end_ = 0;
 };

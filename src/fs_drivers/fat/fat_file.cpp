@@ -37,15 +37,20 @@ void FATDriver::FATFile::Rewind() {
 bool FATDriver::FATFile::Seek(uint32_t index) {
   if (index < run_index_) Rewind();
   while (index >= run_index_ + run_.length()) {
-    ClusterRun next = run_;
-    if (!driver_.table().GetRun(next)) return false;
-    if (next.first == run_.end) {
-      next.first = run_.first;
-    } else {
-      run_index_ += run_.length();
-    }
-    run_ = next;
+    if (!Advance()) return false;
   }
+  return true;
+}
+
+bool FATDriver::FATFile::Advance() {
+  ClusterRun next = run_;
+  if (!driver_.table().GetRun(next)) return false;
+  if (next.first == run_.end) {
+    next.first = run_.first;
+  } else {
+    run_index_ += run_.length();
+  }
+  run_ = next;
   return true;
 }
 
@@ -89,6 +94,9 @@ FATDriver::FATFile::Piece FATDriver::FATFile::NextPiece(uint64_t offset, uint64_
   const uint32_t cluster_size = driver_.ClusterBytes();
   const auto index = static_cast<uint32_t>(offset / cluster_size);
   if (!Seek(index)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  const uint32_t clusters = ClustersFor(end);
+  while (run_index_ + run_.length() < clusters && run_.next == run_.end && Advance()) {
+  }
   Piece piece;
   piece.cluster = run_.first + (index - run_index_);
   piece.start = static_cast<uint32_t>(offset % cluster_size);

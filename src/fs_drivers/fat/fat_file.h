@@ -37,6 +37,8 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   // Moves the cursor to the run that holds a cluster of the file, counted from 0. False when the
   // chain ends before; the cursor then stands on its last run.
   bool Seek(uint32_t index);
+  // Takes the next run of the chain, as a part of the present one when it goes on from there.
+  bool Advance();
   void Rewind();
   // Makes the chain this long, as far as the volume has room. Answers how long it is at least.
   uint32_t Grow(uint32_t count);
