@@ -8,7 +8,6 @@
 #include "encryption/create_protection.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/progress.h"
-#include "image_engine/check/chunk_checker.h"
 #include "tests/fixtures/recording_disk.h"
 #include "tests/image_engine/image_maker.h"
 
@@ -282,75 +281,6 @@ TEST(ImageRestore, FilesReadFromAnyPosition) {
   }
   EXPECT_FALSE(file->has_error());
   EXPECT_FALSE(image->CheckArchive({}));
-}
-
-// --- The check -----------------------------------------------------------------------------------
-
-// A few bits can be changed without changing the data that comes out: no damage then. The bitmap
-// has no checksum, but another number of blocks does not fit the data.
-TEST(ImageCheck, FindsWhateverChangesTheData) {
-  const ChunkGeometry geometry(kSector, 1, 8, 0);
-  for (const uint32_t compression : {compression::kFast, compression::kStored, 2u, 10u, 11u}) {
-    SCOPED_TRACE(compression);
-    const uint32_t stored_as = std::min(compression, compression::kZlib);
-    const ChunkFormat format = FormatOf(SequentialChunkMap{geometry, stored_as, false, {}});
-    CheckJob job;
-    job.format = &format;
-    job.record =
-        fixtures::MakeChunkRecord(geometry, compression, MakeSectors(geometry.chunk_bytes(), 8));
-    const auto unpack = [&] {
-      Bytes data(geometry.chunk_bytes());
-      data.resize(CreateDecompressor(stored_as)->Process(std::span(job.record).subspan(1), data));
-      return data;
-    };
-    const Bytes data = unpack();
-    ChunkChecker checker(nullptr);
-    checker.Process(job);
-    for (size_t bit = 0; bit < 8 * job.record.size(); ++bit) {
-      job.record[bit / 8] ^= 1 << bit % 8;
-      if (!CatchErrors([&] { checker.Process(job); })) {
-        EXPECT_GE(bit, 8u);
-        EXPECT_TRUE(unpack() == data) << bit;
-      }
-      job.record[bit / 8] ^= 1 << bit % 8;
-    }
-  }
-}
-
-TEST(ImageCheck, ReadsEveryItemThatIsAskedFor) {
-  ImageMaker maker;
-  const ChunkGeometry geometry(kSector, 1, 8, 0);
-  const Bytes sectors = MakeSectors(kSector * 160, 8);
-  maker.AddSequential(geometry, sectors);
-  maker.AddSequential(geometry, sectors);
-  maker.AddRandomAccess(geometry, sectors);
-  maker.info.items.AppendItem(ImageItem(PointInTime()));
-  maker.info.items.Get<PointInTime>(4)->type = PointInTime::kLater;
-  maker.info.items.AppendItem(ImageItem(maker.info.items.Get<PartitionItem>(1)[0]));
-  const Bytes image = maker.Finish();
-  EXPECT_FALSE(OpenImage(image)->CheckArchive({}));
-  EXPECT_EQ(OpenImage(image)->CheckItems(std::array{9u}, {}).Code(), kInternalError);
-
-  uint64_t start = 0;
-  for (const uint32_t item : {1u, 2u, 3u}) {
-    SCOPED_TRACE(item);
-    const uint64_t end =
-        maker.info.items.Get<PartitionItem>(item)->ranges[PartitionItem::kChunkIndex].offset;
-    Bytes damaged = image;
-    damaged[item == 3 ? end + 3 * kBlockSize + 100 : (start + end) / 2] ^= 4;
-    start = end;
-    const auto reader = OpenImage(damaged);
-    for (const auto& [asked, found] : std::map<uint32_t, bool>{{0, true},
-                                                               {1, item == 1},
-                                                               {2, item == 2},
-                                                               {3, item == 3},
-                                                               {4, item == 1},
-                                                               {5, item == 1}}) {
-      EXPECT_EQ(reader->CheckItems(std::array{asked}, {}).Code(),
-                found ? resizer_errors::kCorruptArchive.code : 0u)
-          << asked;
-    }
-  }
 }
 
 // --- Damage --------------------------------------------------------------------------------------

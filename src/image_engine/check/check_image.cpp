@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "fs_processors/progress.h"
 #include "image_engine/check/chunk_checker.h"
 #include "image_engine/random_access/random_access_stream.h"
+#include "image_engine/streams/chunk_notes.h"
 
 namespace resizer {
 
@@ -20,7 +22,7 @@ constexpr uint32_t kChunksInFlight = 64;
 struct Item {
   ImageRange index;
   ChunkFormat::Kind kind;
-  uint64_t sector_count;  // of a partition
+  const PartitionItem* partition = nullptr;
 };
 
 // By where their chunk indexes lie.
@@ -30,26 +32,50 @@ std::vector<Item> CollectItems(const ImageList& list, const Bitmap& left_out) {
     if (i < left_out.count() && left_out.Test(i)) continue;
     if (const auto* disk = list.Get<DiskItem>(i)) {
       if (disk->chunk_index.length == 0) continue;  // only described
-      items.push_back({disk->chunk_index, ChunkFormat::Kind::kDisk, 0});
+      items.push_back({disk->chunk_index, ChunkFormat::Kind::kDisk});
     } else if (const auto* partition = list.Get<PartitionItem>(i)) {
       items.push_back({partition->ranges[PartitionItem::kChunkIndex], ChunkFormat::Kind::kPartition,
-                       partition->info.file_system_sectors});
+                       partition});
     } else if (const auto* file = list.Get<ExtraFileItem>(i)) {
       if (file->descriptor.size == 0) continue;
-      items.push_back({file->chunk_index, ChunkFormat::Kind::kExtraFile, 0});
+      items.push_back({file->chunk_index, ChunkFormat::Kind::kExtraFile});
     }
   }
   std::ranges::sort(items, {}, [](const Item& item) { return item.index.offset; });
   return items;
 }
 
+// What the image knows of a partition's stored chunks apart from them. Their own checksums leave
+// out which blocks they have.
+class KnownDigests {
+ public:
+  KnownDigests(ri_file& image, const PartitionItem& partition, const ChunkFormat& format,
+               uint64_t stored_chunks)
+      : digests_(image, partition, stored_chunks),
+        present_(image, partition, format.geometry, format.compression, stored_chunks),
+        use_digests_(!digests_.empty() && !format.deduplicated) {}
+
+  ChunkFormat::Digest kind() const {
+    if (use_digests_) return ChunkFormat::Digest::kOfBitmapAndData;
+    return present_.known() ? ChunkFormat::Digest::kOfBitmap : ChunkFormat::Digest::kNone;
+  }
+
+  // Of the n-th stored chunk.
+  Md5::Digest Get(uint64_t n) const {
+    if (use_digests_) return digests_.Get(n);
+    return present_.known() ? Md5().Update(present_.GetBitmap(n)).Finish() : Md5::Digest{};
+  }
+
+ private:
+  const ChunkDigests digests_;
+  const PresentBlocks present_;
+  const bool use_digests_;
+};
+
 class ImageCheck {
  public:
   ImageCheck(const CheckedImage& image, const WorkControl& control)
-      : image_(image),
-        cancel_(control.cancel),
-        size_(image.stream.size()),
-        queue_(std::make_unique<ChunkChecker>(image.resolver), kChunksInFlight) {
+      : image_(image), cancel_(control.cancel), size_(image.stream.size()) {
     ThrowIfReadFailed(Here(), image_.stream);
     progress_.SetReceiver(control.progress, control.progress_counter);
     progress_.Start(size_, 1);
@@ -65,7 +91,7 @@ class ImageCheck {
       MergeWaiting();
       CheckWaiting(items.empty() ? 0 : items.back().index.offset);
     }
-    queue_.controller().WaitAll();
+    if (queue_) queue_->controller().WaitAll();
     Advance(size_);
   }
 
@@ -74,6 +100,7 @@ class ImageCheck {
     uint64_t position;
     uint32_t size;
     uint32_t format;  // in formats_
+    Md5::Digest digest;
 
     uint64_t end() const { return position + size; }
   };
@@ -92,7 +119,7 @@ class ImageCheck {
     } else if (index.header.Find(index_records::kRandomAccess)) {
       CheckBlocks(item, index);
     } else {
-      AddChunks(LoadSequentialChunkMap(index));
+      AddPartitionChunks(*item.partition, LoadSequentialChunkMap(index));
     }
   }
 
@@ -107,6 +134,30 @@ class ImageCheck {
     }
   }
 
+  void AddPartitionChunks(const PartitionItem& partition, const SequentialChunkMap& map) {
+    CheckSize(partition, map);
+    ChunkFormat format = FormatOf(map);
+    const KnownDigests digests(image_.stream, partition, format,
+                               std::ranges::count_if(map.chunks, &ChunkEntry::size));
+    format.digest = digests.kind();
+    const uint32_t number = AddFormat(format);
+    uint64_t n = 0;
+    for (const ChunkEntry& chunk : map.chunks) {
+      if (chunk.size != 0) AddChunk({chunk.position, chunk.size}, number, digests.Get(n++));
+    }
+  }
+
+  // Nothing is stored behind a partition's end. Its last chunks may be missing, though.
+  static void CheckSize(const PartitionItem& partition, const SequentialChunkMap& map) {
+    const uint64_t sector_count = partition.info.file_system_sectors;
+    map.geometry.CheckSectorCount(sector_count);
+    const uint64_t chunk_count = map.geometry.ChunkCount(sector_count);
+    if (chunk_count < map.chunks.size() &&
+        std::ranges::any_of(std::span(map.chunks).subspan(chunk_count), &ChunkEntry::size)) {
+      throw CorruptImage(Here());
+    }
+  }
+
   uint32_t AddFormat(const ChunkFormat& format) {
     formats_.push_back(format);
     largest_record_ = LargestRecord(format);
@@ -114,12 +165,12 @@ class ImageCheck {
   }
 
   // Of the format that was added last.
-  void AddChunk(ImageRange chunk, uint32_t format) {
+  void AddChunk(ImageRange chunk, uint32_t format, const Md5::Digest& digest = {}) {
     if (chunk.length == 0) return;
     if (chunk.length > std::min(largest_record_, size_) || chunk.offset > size_ - chunk.length) {
       throw CorruptImage(Here());
     }
-    waiting_.push_back({chunk.offset, static_cast<uint32_t>(chunk.length), format});
+    waiting_.push_back({chunk.offset, static_cast<uint32_t>(chunk.length), format, digest});
   }
 
   // Several items may have a chunk in common, but chunks never overlap otherwise.
@@ -132,9 +183,15 @@ class ImageCheck {
         merged.push_back(chunk);
         continue;
       }
-      const Chunk& same = merged.back();
+      Chunk& same = merged.back();
       if (chunk.position != same.position || chunk.size != same.size ||
           !formats_[chunk.format].Shares(formats_[same.format])) {
+        throw CorruptImage(Here());
+      }
+      const auto known = formats_[same.format].digest;
+      if (formats_[chunk.format].digest > known) {
+        same = chunk;
+      } else if (formats_[chunk.format].digest == known && chunk.digest != same.digest) {
         throw CorruptImage(Here());
       }
     }
@@ -173,31 +230,33 @@ class ImageCheck {
     ReadExact(image_.stream, record.data(), record.size());
     ThrowIfReadFailed(Here(), image_.stream);
     position_ = chunk.end();
-    Push(chunk.format, std::move(record));
+    Push(chunk.format, std::move(record), chunk.digest);
   }
 
-  void Push(uint32_t format, std::vector<uint8_t> record) {
+  void Push(uint32_t format, std::vector<uint8_t> record, const Md5::Digest& digest = {}) {
     ThrowIfCanceled();
-    queue_.controller().Wait(1);
+    if (!queue_) queue_.emplace(std::make_unique<ChunkChecker>(image_.resolver), kChunksInFlight);
+    queue_->controller().Wait(1);
     auto job = std::make_unique<CheckJob>();
     job->format = &formats_[format];
     job->record = std::move(record);
-    queue_.Push(std::move(job));
+    job->digest = digest;
+    queue_->Push(std::move(job));
   }
 
   // A partition that can be rewritten. Chunks that still lie where a sequential image wrote them
   // wait with the others.
   void CheckBlocks(const Item& item, ChunkIndex& index) {
     if (image_.blocks.block_size() == 0) throw CorruptImage(Here());
-    const auto stream =
-        RandomAccessStream::Open({image_.stream, image_.blocks, item.sector_count}, index.header);
+    const auto stream = RandomAccessStream::Open(
+        {image_.stream, image_.blocks, item.partition->info.file_system_sectors}, index.header);
+    stream->CheckLayout();
     if (checked_blocks_.count() == 0) checked_blocks_.Init(image_.blocks.GetBlockCount());
-    const uint32_t format = AddFormat(
-        {.kind = ChunkFormat::Kind::kPartition,
-         .geometry = stream->chunk_geometry(),
-         .largest_data = stream->chunk_geometry().chunk_bytes(),
-         .compression = stream->GetCompressionId() == compression::kStored ? compression::kStored
-                                                                           : compression::kZlib});
+    const uint32_t compression = stream->GetCompressionId() == compression::kStored
+                                     ? compression::kStored
+                                     : compression::kZlib;
+    const uint32_t format =
+        AddFormat(FormatOf(SequentialChunkMap{stream->chunk_geometry(), compression, false, {}}));
     stream->ForEachStoredChunk([&](uint64_t chunk) {
       ThrowIfCanceled();
       if (const ImageRange range = stream->GetSequentialRange(chunk); range.length != 0) {
@@ -232,11 +291,11 @@ class ImageCheck {
   uint64_t done_ = 0;
   uint64_t position_ = kUnknown;  // of the stream
 
-  std::deque<ChunkFormat> formats_;  // stay in place: jobs point to them
-  uint64_t largest_record_ = 0;      // of the last format
-  std::vector<Chunk> waiting_;       // ascending, once merged
-  Bitmap checked_blocks_;            // with which a chunk begins
-  StandaloneJobQueue queue_;         // goes first
+  std::deque<ChunkFormat> formats_;          // stay in place: jobs point to them
+  uint64_t largest_record_ = 0;              // of the last format
+  std::vector<Chunk> waiting_;               // ascending, once merged
+  Bitmap checked_blocks_;                    // with which a chunk begins
+  std::optional<StandaloneJobQueue> queue_;  // once there is a chunk; goes first
 };
 
 }  // namespace

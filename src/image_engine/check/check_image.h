@@ -1,5 +1,10 @@
 // Checks an image without restoring it: reads every stored chunk once, unpacks it and compares it
-// with what the item's chunk index says.
+// with what the item's chunk index says, and with its digest where the image has one.
+//
+// Any changed byte that would change a restored partition is found, but for three that an image may
+// say only once: which blocks a chunk without a digest has, as long as their number stays; a
+// partition's size, as long as its chunks fit; and how far the grid of chunks begins in front of
+// it.
 #pragma once
 
 #include "fs_formats/bitmap.h"

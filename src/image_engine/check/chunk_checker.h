@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "encryption/md5.h"
 #include "fs_processors/job_queue.h"
 #include "image_engine/codec/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
@@ -15,6 +16,7 @@ namespace resizer {
 // How an item's chunks are made.
 struct ChunkFormat {
   enum class Kind { kPartition, kDisk, kExtraFile };
+  enum class Digest { kNone, kOfBitmap, kOfBitmapAndData };
 
   Kind kind;
   ChunkGeometry geometry;  // of a partition
@@ -22,6 +24,7 @@ struct ChunkFormat {
   uint64_t largest_data;   // bytes that a chunk unpacks to, at most
   uint32_t compression;
   bool deduplicated = false;
+  Digest digest = Digest::kNone;  // that is known of each chunk
 
   // Whether a chunk can belong to items of both formats.
   bool Shares(const ChunkFormat& other) const {
@@ -42,6 +45,7 @@ uint64_t LargestRecord(const ChunkFormat& format);
 struct CheckJob : JobQueue::Job {
   const ChunkFormat* format;
   std::vector<uint8_t> record;
+  Md5::Digest digest{};
 };
 
 // Throws CorruptImage for a damaged chunk.
@@ -53,7 +57,7 @@ class ChunkChecker : public JobQueue::Thread {
   std::unique_ptr<Thread> Clone() override { return std::make_unique<ChunkChecker>(resolver_); }
 
  private:
-  void CheckPartitionChunk(const ChunkFormat& format, std::span<const uint8_t> record);
+  void CheckPartitionChunk(const CheckJob& chunk);
   Compressor& GetDecompressor(uint32_t compression);
 
   DeduplicationResolver* const resolver_;

@@ -139,6 +139,16 @@ void ChunkStore::AddRanges(uint64_t chunk, RangeSet& ranges) {
   for (const uint32_t slot : slots) ranges.Insert((slot & ~kSharedBlock) * block_size, block_size);
 }
 
+void ChunkStore::CheckSlots() {
+  for (uint64_t chunk = 0; chunk < chunk_count_; ++chunk) {
+    chunk = std::max(chunk, tree_.SkipAbsent(chunk * slots_per_chunk_) / slots_per_chunk_);
+    for (uint64_t i = ReadSlots(chunk).size(); i < slots_per_chunk_; ++i) {
+      const uint32_t block = tree_.Get(chunk * slots_per_chunk_ + i) & ~kSharedBlock;
+      if (block != kNoBlock) throw CorruptImage(Here());
+    }
+  }
+}
+
 bool ChunkStore::Write(uint64_t chunk, std::vector<uint8_t>& record) {
   const uint32_t block_size = storage_.block_size();
   const size_t count = (record.size() + block_size - 1) / block_size;

@@ -33,6 +33,9 @@ class ChunkStore {
   // Where a sequential image wrote it; without length for every other chunk.
   ImageRange GetSequentialRange(uint64_t chunk);
   void AddRanges(uint64_t chunk, RangeSet& ranges);
+  // Throws CorruptImage when a slot behind the end of its chunk names a block: then the slots are
+  // shared out wrongly.
+  void CheckSlots();
 
   // Puts a chunk in the place of the stored one, which stays in force when that fails. The first
   // kPrefixSize bytes of `record` are the store's, and it is filled up to whole blocks. Answers

@@ -233,6 +233,13 @@ void RandomAccessStream::Flush() {
 
 // --- Stored chunks -------------------------------------------------------------------------------
 
+void RandomAccessStream::CheckLayout() {
+  if (header_.chunk_count != chunk_geometry().ChunkCount(LastSector() + 1)) {
+    throw CorruptImage(Here());
+  }
+  chunks_.CheckSlots();
+}
+
 uint32_t RandomAccessStream::GetChunkStoredSize(uint64_t chunk) { return chunks_.GetSize(chunk); }
 
 uint64_t RandomAccessStream::GetChunkPosition(uint64_t chunk) { return chunks_.GetPosition(chunk); }

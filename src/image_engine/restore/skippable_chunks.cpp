@@ -1,62 +1,20 @@
 #include "image_engine/restore/skippable_chunks.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <utility>
 
 #include "encryption/md5.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/job_queue.h"
-#include "image_engine/codec/compressor.h"
 #include "image_engine/restore/jobs_in_flight.h"
+#include "image_engine/streams/chunk_notes.h"
 #include "kernel/aligned_buffer.h"
 
 namespace resizer {
 
 namespace {
-
-constexpr size_t kDigestSize = std::tuple_size_v<Md5::Digest>;
-
-// Which blocks the stored chunks have. An image need not say it outside the chunks; then every
-// block counts as present.
-class PresentBlocks {
- public:
-  PresentBlocks(const StoredPartition& stored, uint64_t stored_chunks)
-      : blocks_per_chunk_(stored.stream.chunk_geometry().blocks_per_chunk()) {
-    const ImageRange range = stored.partition.ranges[PartitionItem::kPresentBlocks];
-    if (range.length == 0) return;
-    const std::vector<uint8_t> packed = ReadBytes(stored.image, range);
-    std::vector<uint8_t> bytes;
-    const uint64_t size =
-        CreateDecompressor(stored.stream.GetCompressionId())->ProcessToBuffer(packed, bytes);
-    bits_.emplace(std::min(8 * size, blocks_per_chunk_ * stored_chunks));
-    std::copy_n(bytes.data(), bits_->byte_count(), bits_->bytes());
-    if (const uint64_t rest = bits_->count() % 8) {
-      bits_->bytes()[bits_->byte_count() - 1] &= 0xff >> (8 - rest);
-    }
-  }
-
-  // Calls `visit(first_block, count)` for each run of present blocks of the n-th stored chunk.
-  template <typename Visit>
-  void ForEachRun(uint64_t n, Visit visit) const {
-    if (!bits_) return visit(uint64_t{0}, blocks_per_chunk_);
-    const uint64_t begin = n * blocks_per_chunk_;
-    const uint64_t end = std::min(begin + blocks_per_chunk_, bits_->count());
-    for (uint64_t next = begin; next < end;) {
-      const BitRun run = bits_->FindSetRun(next, end);
-      if (run.length() == 0) return;
-      visit(run.from - begin, run.length());
-      next = run.to;
-    }
-  }
-
- private:
-  const uint64_t blocks_per_chunk_;
-  std::optional<Bitmap> bits_;  // of all stored chunks, one behind the other
-};
 
 // Calls `visit(chunk, n)` for each stored chunk that lies whole in the partition; it is the n-th
 // one that is stored. What `visit` does to the chunk's bit does not disturb.
@@ -84,7 +42,7 @@ uint64_t FirstSector(const ChunkGeometry& geometry, uint64_t chunk, uint64_t blo
 // A chunk's blocks as the target has them.
 struct TargetChunk : JobQueue::Job {
   uint64_t number;
-  std::span<const uint8_t> digest;  // that the image stores
+  Md5::Digest digest;  // that the image stores
   std::vector<uint8_t> bitmap;
   AlignedBuffer data;
   size_t size = 0;
@@ -97,10 +55,7 @@ class CheckHashThread : public JobQueue::Thread {
   void Process(JobQueue::Job& job) override {
     const auto& chunk = static_cast<const TargetChunk&>(job);
     const std::span<const uint8_t> data = chunk.data;
-    if (!std::ranges::equal(Md5().Update(chunk.bitmap).Update(data.first(chunk.size)).Finish(),
-                            chunk.digest)) {
-      return;
-    }
+    if (Md5().Update(chunk.bitmap).Update(data.first(chunk.size)).Finish() != chunk.digest) return;
     const std::lock_guard lock(mutex_);
     skippable_.Set(chunk.number);
   }
@@ -132,6 +87,11 @@ std::unique_ptr<TargetChunk> ReadTarget(const PartitionPlace& place, const Chunk
   return job;
 }
 
+PresentBlocks FindPresentBlocks(const StoredPartition& stored, uint64_t stored_chunks) {
+  return {stored.image, stored.partition, stored.stream.chunk_geometry(),
+          stored.stream.GetCompressionId(), stored_chunks};
+}
+
 }  // namespace
 
 Bitmap MarkAbsentChunks(ImageStream& stream) {
@@ -145,10 +105,8 @@ Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPl
                                 Progress& progress) {
   const Bitmap absent = MarkAbsentChunks(stored.stream);
   const uint64_t stored_chunks = absent.count() - absent.CountSetBits();
-  const std::vector<uint8_t> digests =
-      ReadBytes(stored.image, stored.partition.ranges[PartitionItem::kChunkDigests]);
-  if (digests.size() != stored_chunks * kDigestSize) throw CorruptImage(Here());
-  const PresentBlocks present(stored, stored_chunks);
+  const ChunkDigests digests(stored.image, stored.partition, stored_chunks);
+  const PresentBlocks present = FindPresentBlocks(stored, stored_chunks);
 
   const ChunkGeometry& geometry = stored.stream.chunk_geometry();
   Bitmap skippable = absent;
@@ -159,7 +117,7 @@ Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPl
   ForEachWholeChunk(stored.stream, absent, [&](uint64_t chunk, uint64_t n) {
     queue.controller().Wait(1);
     auto job = ReadTarget(place, geometry, present, chunk, n);
-    job->digest = std::span(digests).subspan(n * kDigestSize, kDigestSize);
+    job->digest = digests.Get(n);
     queue.Push(std::move(job));
     progress.Update(n + 1);
     if (place.cancel && *place.cancel) throw Canceled(Here());
@@ -173,7 +131,7 @@ Bitmap MarkChunksOutsideRanges(const StoredPartition& stored,
   std::erase_if(changed, [](const Fdisk::SectorRange& range) { return range.count == 0; });
   std::ranges::sort(changed, {}, &Fdisk::SectorRange::first);
   const Bitmap absent = MarkAbsentChunks(stored.stream);
-  const PresentBlocks present(stored, absent.count() - absent.CountSetBits());
+  const PresentBlocks present = FindPresentBlocks(stored, absent.count() - absent.CountSetBits());
   const ChunkGeometry& geometry = stored.stream.chunk_geometry();
   Bitmap skippable = absent;
   auto range = changed.begin();

@@ -1,0 +1,63 @@
+// What an image may store about the chunks of a partition, apart from them: their digests and which
+// blocks they have. Both tell of the stored chunks alone, in their order.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encryption/md5.h"
+#include "file_access/streams.h"
+#include "fs_formats/bitmap.h"
+#include "image_engine/chunk_geometry.h"
+#include "image_engine/image_list.h"
+
+namespace resizer {
+
+// Of a chunk's bitmap and its present blocks, before compression.
+class ChunkDigests {
+ public:
+  // Empty when the image has none. A table for another number of chunks is CorruptImage.
+  ChunkDigests(ri_file& image, const PartitionItem& partition, uint64_t stored_chunks);
+
+  bool empty() const { return bytes_.empty(); }
+  Md5::Digest Get(uint64_t n) const;  // of the n-th stored chunk
+
+ private:
+  const std::vector<uint8_t> bytes_;
+};
+
+// Which blocks the stored chunks have.
+class PresentBlocks {
+ public:
+  // `compression` is that of the chunks.
+  PresentBlocks(ri_file& image, const PartitionItem& partition, const ChunkGeometry& geometry,
+                uint32_t compression, uint64_t stored_chunks);
+
+  // False when the image says it in the chunks alone; then every block counts as present.
+  bool known() const { return bits_.has_value(); }
+
+  // Calls `visit(first_block, count)` for each run of present blocks of the n-th stored chunk.
+  template <typename Visit>
+  void ForEachRun(uint64_t n, Visit visit) const {
+    if (!bits_) return visit(uint64_t{0}, blocks_per_chunk_);
+    const uint64_t begin = n * blocks_per_chunk_;
+    const uint64_t end = std::min(begin + blocks_per_chunk_, bits_->count());
+    for (uint64_t next = begin; next < end;) {
+      const BitRun run = bits_->FindSetRun(next, end);
+      if (run.length() == 0) return;
+      visit(run.from - begin, run.length());
+      next = run.to;
+    }
+  }
+
+  // The same as the chunk itself has it.
+  std::vector<uint8_t> GetBitmap(uint64_t n) const;
+
+ private:
+  const uint64_t blocks_per_chunk_;
+  std::optional<Bitmap> bits_;  // of all stored chunks, one behind the other
+};
+
+}  // namespace resizer
