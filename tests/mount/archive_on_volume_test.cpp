@@ -147,8 +147,9 @@ TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
 const FileSystem kReadOnlyExt4[] = {
     {"Ext4WithChecksums", "mke2fs -t ext4 -O metadata_csum -d files volume 12M", kCheckExt,
      kExtractExt},
-    {"UncleanExt4WithChecksums", MAKE_UNCLEAN_EXT4("metadata_csum,metadata_csum_seed", "-c -v 3"),
-     kCheckExt, kExtractExt},
+    {"UncleanExt4WithChecksums",
+     MAKE_UNCLEAN_EXT4("metadata_csum,metadata_csum_seed,orphan_file", "-c -v 3"), kCheckExt,
+     kExtractExt},
 };
 
 class ArchiveOnReadOnlyVolume : public ArchiveOnVolume {};
