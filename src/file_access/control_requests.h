@@ -94,10 +94,9 @@ struct SetFileTimesRequest : ControlRequest<ControlCode("SFTM")> {
   int64_t accessed = 0;
 };
 
-// Of a file; a folder takes the name of the entry that is meant.
+// Has the file system compress a file, or the files made in a folder from then on.
 struct CompressRequest : ControlRequest<ControlCode("CMPR")> {
   bool compress = false;
-  std::u16string_view name;
 };
 
 // Releases the disk space of a range, which then reads as zeros.
@@ -192,8 +191,8 @@ struct MakeContiguousRequest : ControlRequest<ControlCode("DFRG")> {
   uint64_t size = 0;
 };
 
-// Moves files of a FAT volume's root folder to its first entries, where the programs look that start
-// old systems. Nobody may have them open; they lose their long names.
+// Moves files of a FAT volume's root folder to its first entries, where the programs look that
+// start old systems. Nobody may have them open; they lose their long names.
 struct MakeFirstFilesRequest : ControlRequest<ControlCode("MKFF")> {
   std::u16string_view first;
   std::u16string_view second;  // empty: one file only

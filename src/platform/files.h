@@ -93,6 +93,11 @@ bool QueryAllocatedRanges(File& file, uint64_t offset, uint64_t length,
 // Gives the disk space of a range back; it then reads as zeros. The file keeps its size.
 bool SetZeroData(File& file, uint64_t offset, uint64_t length);
 
+// Has the file system compress a file, or what is made in a folder from now on. Without `compress`,
+// what is written from now on is stored as it is. Fails with ERROR_INVALID_FUNCTION where the file
+// system cannot compress.
+bool SetCompression(File& file, bool compress);
+
 // Where the file's byte `offset` lies on its volume: the run from there on, in bytes.
 struct VolumeExtent {
   bool has_space;  // false: a hole, or space that was never written

@@ -12,6 +12,7 @@ inline constexpr uint32_t FILE_ATTRIBUTE_READONLY = 0x1;
 inline constexpr uint32_t FILE_ATTRIBUTE_HIDDEN = 0x2;
 inline constexpr uint32_t FILE_ATTRIBUTE_DIRECTORY = 0x10;
 inline constexpr uint32_t FILE_ATTRIBUTE_REPARSE_POINT = 0x400;
+inline constexpr uint32_t FILE_ATTRIBUTE_COMPRESSED = 0x800;
 inline constexpr uint32_t IO_REPARSE_TAG_SYMLINK = 0xa000000c;
 
 // One entry of a folder. Times are 100-nanosecond steps since 1601.

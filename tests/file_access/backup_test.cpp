@@ -243,6 +243,40 @@ TEST_F(BackupTest, FollowsALinkWhenAskedTo) {
   EXPECT_EQ(fs::read_symlink(folder_.path() / "new"), "file");
 }
 
+TEST_F(BackupTest, CarriesCompression) {
+  folder_.Write("plain", Bytes(1 << 20, 7));
+  winnt_dir folder(Path("") + u"\\");
+  const auto is_compressed = [&](std::u16string_view name) {
+    const std::unique_ptr<i_dir::iterator> entry(folder.find(name));
+    return (entry->attributes() & platform::FILE_ATTRIBUTE_COMPRESSED) != 0;
+  };
+  EXPECT_FALSE(is_compressed(u"plain"));
+
+  CompressRequest request;
+  request.compress = true;
+  folder.control(request);
+  if (folder.has_error()) {
+    EXPECT_EQ(TakeCode(folder), file_errors::kNotSupported.code);
+    GTEST_SKIP() << "this file system does not compress";
+  }
+  folder_.Write("packed", Bytes(1 << 20, 7));
+  EXPECT_TRUE(is_compressed(u"packed"));
+  EXPECT_FALSE(is_compressed(u"plain"));
+
+  for (const char* name : {"packed", "plain"}) {
+    RecordSink sink;
+    ASSERT_FALSE(Backup(name, sink));
+    ASSERT_FALSE(Restore("copy", sink.records));
+    EXPECT_EQ(is_compressed(u"copy"), name == std::string("packed"));
+    EXPECT_EQ(folder_.Read("copy"), folder_.Read(name));
+  }
+
+  const std::unique_ptr<rio_file> plain(folder.open_rw(u"plain", false));
+  plain->control(request);
+  EXPECT_FALSE(plain->has_error());
+  EXPECT_TRUE(is_compressed(u"plain"));
+}
+
 TEST_F(BackupTest, RefusesWhatIsNoFile) {
   BackupRequest request;
   RecordSink sink;

@@ -50,6 +50,7 @@ class EntryRestorer {
   Common::Error MakeLink(const std::u16string& target);
   Common::Error ReadTimes(i_file& record);
   Common::Error Open(uint32_t flags = 0);
+  Common::Error SetCompression();
   Common::Error SetAttributes();
   Common::Error SetOwnership();
   Common::Error SetTimes();
@@ -182,12 +183,22 @@ Common::Error EntryRestorer::Open(uint32_t flags) {
   return {};
 }
 
+// Before the content comes; file systems that cannot compress keep it as it is.
+Common::Error EntryRestorer::SetCompression() {
+  if (attributes_ & platform::FILE_ATTRIBUTE_REPARSE_POINT) return {};  // a link has no content
+  const bool compress = attributes_ & platform::FILE_ATTRIBUTE_COMPRESSED;
+  const bool done = platform::SetCompression(*file_, compress);
+  if (done || platform::GetLastError() == platform::ERROR_INVALID_FUNCTION) return {};
+  return FailedCall("FSCTL_SET_COMPRESSION", file_errors::kRecoverFailed);
+}
+
 Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
   has_content_ = true;
   if (Common::Error error = Open(platform::FILE_FLAG_BACKUP_SEMANTICS)) {
     // A file that is in use may have the right content already.
     return HoldsSameBackupData(calls_, record, context_) ? Common::Error() : error;
   }
+  if (Common::Error error = SetCompression()) return error;
   return BackupWriteFromStream(calls_, *file_, record, context_);
 }
 
@@ -197,6 +208,7 @@ Common::Error EntryRestorer::RestorePlainData(i_file& record) {
     if (Common::Error error = Open()) return error;
   }
   file_.set_remove_on_close(true);
+  if (Common::Error error = SetCompression()) return error;
   Common::Error error = WriteStreamToFile(*file_, record, context_);
   if (!error) file_.set_remove_on_close(false);
   return error;

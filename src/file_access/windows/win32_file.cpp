@@ -120,6 +120,7 @@ void win32_file::control(control_request& request) {
   if (auto* device = request.As<DeviceControlRequest>()) return ControlDevice(*device);
   if (auto* ranges = request.As<AllocatedRangesRequest>()) return QueryAllocatedRanges(*ranges);
   if (auto* times = request.As<SetFileTimesRequest>()) return SetTimes(*times);
+  if (auto* compress = request.As<CompressRequest>()) return Compress(*compress);
   if (auto* discard = request.As<DiscardRangeRequest>()) return DiscardRange(*discard);
   rio_file::control(request);
 }
@@ -165,6 +166,12 @@ void win32_file::SetTimes(const SetFileTimesRequest& request) {
                              UnixMsToFileTime(request.accessed),
                              UnixMsToFileTime(request.modified))) {
     set_error(Win32ErrorToError(Here(), "SetFileTime", file_errors::kWriteFailed));
+  }
+}
+
+void win32_file::Compress(const CompressRequest& request) {
+  if (!platform::SetCompression(*handle_, request.compress)) {
+    set_error(Win32ErrorToError(Here(), "FSCTL_SET_COMPRESSION", file_errors::kNotSupported));
   }
 }
 

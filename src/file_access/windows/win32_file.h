@@ -23,8 +23,8 @@ class win32_file : public rio_file {
   void lock_exclusive(uint64_t offset, uint64_t length, bool wait) override;
   void unlock(uint64_t offset, uint64_t length) override;
 
-  // Answers VolumeSectorRequest, DeviceControlRequest, AllocatedRangesRequest, SetFileTimesRequest
-  // and DiscardRangeRequest.
+  // Answers VolumeSectorRequest, DeviceControlRequest, AllocatedRangesRequest, SetFileTimesRequest,
+  // CompressRequest and DiscardRangeRequest.
   void control(control_request& request) override;
 
  protected:
@@ -40,6 +40,7 @@ class win32_file : public rio_file {
   void ControlDevice(DeviceControlRequest& request);
   void QueryAllocatedRanges(AllocatedRangesRequest& request);
   void SetTimes(const SetFileTimesRequest& request);
+  void Compress(const CompressRequest& request);
   void DiscardRange(const DiscardRangeRequest& request);
 
   platform::FileHandle handle_;

@@ -64,8 +64,8 @@ class winnt_dir : public rio_dir, public nocache_dir {
   uint32_t sector_size() override;
 
   // Answers SystemPathRequest, NocacheRequest, CredentialsRequest, FileSystemNameRequest,
-  // SetEntryTimesRequest, SetEntrySecurityRequest, ChangeJournalRequest, FileRecordRequest,
-  // BackupRequest and RestoreRequest.
+  // CompressRequest, SetEntryTimesRequest, SetEntrySecurityRequest, ChangeJournalRequest,
+  // FileRecordRequest, BackupRequest and RestoreRequest.
   void control(control_request& request) override;
 
  private:
@@ -89,6 +89,7 @@ class winnt_dir : public rio_dir, public nocache_dir {
 
   void GetFileSystemName(FileSystemNameRequest& request);
   void SetEntryTimes(const SetEntryTimesRequest& request);
+  void Compress(const CompressRequest& request);
   void SetEntrySecurity(const SetEntrySecurityRequest& request);
   void Connect(const CredentialsRequest& request);
   template <typename Object>

@@ -109,6 +109,17 @@ void winnt_dir::SetEntryTimes(const SetEntryTimesRequest& request) {
   Record(done, Here(), "SetFileTime", path, file_errors::kWriteFailed);
 }
 
+void winnt_dir::Compress(const CompressRequest& request) {
+  const std::u16string path = EntryPath(u".", file_errors::kOpenFailed);
+  if (path.empty()) return;
+  const auto handle = platform::CreateFileW(path, platform::GENERIC_READ, platform::FILE_SHARE_ALL,
+                                            platform::Disposition::kOpenExisting,
+                                            platform::FILE_FLAG_BACKUP_SEMANTICS);
+  if (!Record(handle != nullptr, Here(), "OpenFileW", path, file_errors::kOpenFailed)) return;
+  Record(platform::SetCompression(*handle, request.compress), Here(), "FSCTL_SET_COMPRESSION", path,
+         file_errors::kNotSupported);
+}
+
 // Entries here have no such security, so only the absence of any can be given to them.
 void winnt_dir::SetEntrySecurity(const SetEntrySecurityRequest& request) {
   if (EntryPath(request.name, file_errors::kCreateFailed).empty()) return;

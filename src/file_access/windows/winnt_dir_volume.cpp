@@ -78,6 +78,8 @@ void winnt_dir::control(control_request& request) {
     SetEntryTimes(*times);
   } else if (auto* security = request.As<SetEntrySecurityRequest>()) {
     SetEntrySecurity(*security);
+  } else if (auto* compress = request.As<CompressRequest>()) {
+    Compress(*compress);
   } else if (auto* credentials = request.As<CredentialsRequest>()) {
     Connect(*credentials);
   } else if (auto* journal = request.As<ChangeJournalRequest>()) {

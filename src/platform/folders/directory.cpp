@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/descriptor.h"
+#include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/internal/attributes.h"
 #include "platform/internal/failure.h"
@@ -33,6 +34,9 @@ bool Describe(int folder, const char* path, DirectoryEntry& entry) {
   if (statx(folder, path, kFlags, STATX_BASIC_STATS | STATX_BTIME, &info) != 0) return false;
   const mode_t mode = info.stx_mode;
   SetMode(entry, mode, S_ISDIR(mode) || (S_ISLNK(mode) && LeadsToFolder(folder, path)));
+  if (info.stx_attributes & STATX_ATTR_COMPRESSED) {
+    entry.attributes = (entry.attributes & ~FILE_ATTRIBUTE_NORMAL) | FILE_ATTRIBUTE_COMPRESSED;
+  }
   entry.size = S_ISREG(mode) ? info.stx_size : 0;
   entry.allocated_size = S_ISREG(mode) ? info.stx_blocks * 512 : 0;
   entry.file_id = info.stx_ino;
