@@ -78,8 +78,6 @@ uint64_t Stream::GetFirstSector() {
   return run == runs.end() ? 0 : run->lcn * driver_.geometry().cluster_size;
 }
 
-bool Stream::IsEncrypted() { return First().flags() & attribute::kEncrypted; }
-
 uint64_t Stream::CompressionUnit() {
   const Attribute first = First();
   if (first.resident() || !(first.flags() & attribute::kHasHoles)) return 0;

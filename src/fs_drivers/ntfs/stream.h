@@ -37,7 +37,6 @@ class Stream {
   uint64_t GetFirstSector();
   FileSystemDriver::FileObject::Extent GetExtent(uint64_t offset);
   std::vector<AllocatedRange> GetAllocatedRanges(uint64_t offset, uint64_t length);
-  bool IsEncrypted();
   // In bytes; 0 for a value that is not stored in such units.
   uint64_t CompressionUnit();
 
