@@ -126,6 +126,22 @@ TEST_F(ReFS, CopiesOfTheMainStructuresTakeOver) {
   EXPECT_FALSE(Mount());
 }
 
+// Of the reads that a mount takes, those of the superblock and of the older checkpoint may fail.
+TEST_F(ReFS, CopiesTakeOverFromWhatCannotBeRead) {
+  fixtures::RecordingDisk sound(image.path());
+  const std::vector<uint8_t> boot_sector = sound.Read(0, 1);
+  int mounted = 0;
+  for (uint64_t failing = 0; failing < 8; ++failing) {
+    sound.Fail(Fdisk::IoOperation::kRead, failing);
+    const DriverVolume volume{sound, 0, Fdisk::SectorCount(sound), boot_sector, {}};
+    try {
+      mounted += ReFSDriver(volume).GetVolumeLabel() == u"Archive disk";
+    } catch (const Common::Error&) {
+    }
+  }
+  EXPECT_EQ(mounted, 2);
+}
+
 TEST_F(ReFS, DamagedPagesAreNoticed) {
   ASSERT_TRUE(Mount());
   VolumeSectorRequest place;

@@ -82,11 +82,20 @@ void ReFSDriver::ReadBootSector(ByteSpan sector) {
   page_count_ = sectors / PageSectors();
 }
 
+BlockRef ReFSDriver::FindSoundPage(uint64_t number, uint32_t place, uint32_t least) {
+  try {
+    BlockRef block = GetPage(number);
+    if (RefersToItself(block.bytes(), number, place, least)) return block;
+  } catch (const Common::Error&) {  // a sector that cannot be read
+  }
+  return {};
+}
+
 std::vector<uint64_t> ReFSDriver::FindCheckpoints() {
   for (const uint64_t number : {page_count_ - 3, page_count_ - 2}) {
-    const BlockRef block = GetPage(number);
+    const BlockRef block = FindSoundPage(number, 88, 160);
+    if (!block) continue;
     const ByteSpan page = block.bytes();
-    if (!RefersToItself(page, number, 88, 160)) continue;
     const auto list = LoadLe<uint32_t>(&page[80]), count = LoadLe<uint32_t>(&page[84]);
     RequireSound(
         list >= 160 && list <= page.size() && count >= 2 && count <= (page.size() - list) / 8,
@@ -104,10 +113,10 @@ PageReference ReFSDriver::FindObjectTable() {
   BlockRef newest;
   uint64_t generation = 0;
   for (const uint64_t number : FindCheckpoints()) {
-    BlockRef block = GetPage(number);
+    BlockRef block = FindSoundPage(number, 56, 96);
+    if (!block) continue;
     const auto its_generation = LoadLe<uint64_t>(&block.bytes()[64]);
-    if (RefersToItself(block.bytes(), number, 56, 96) &&
-        (!newest || its_generation >= generation)) {
+    if (!newest || its_generation >= generation) {
       generation = its_generation;
       newest = std::move(block);
     }

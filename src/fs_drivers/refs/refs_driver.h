@@ -59,6 +59,9 @@ class ReFSDriver final : public FileSystemDriverWindows {
  private:
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
 
+  // A page that refers to itself, see there; none when it is damaged. There are others like it.
+  BlockRef FindSoundPage(uint64_t number, uint32_t place, uint32_t least);
+
   // Each of these throws "file corrupted" when it finds nothing sound.
   void ReadBootSector(ByteSpan sector);
   std::vector<uint64_t> FindCheckpoints();  // their pages
