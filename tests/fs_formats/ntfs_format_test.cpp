@@ -47,7 +47,13 @@ TEST(NtfsFormat, RunListsAreReadAsWritten) {
     ASSERT_TRUE(list);
     EXPECT_EQ(list->runs(), each.runs);
     EXPECT_EQ(list->Encode(), each.pairs);
-    EXPECT_EQ(list->EncodedSize(), each.pairs.size());
+    size_t size = 1;
+    uint64_t last_lcn = 0;
+    for (const Run& run : list->runs()) {
+      size += EncodedSizeOfRun(run, last_lcn);
+      if (!run.is_hole()) last_lcn = run.lcn;
+    }
+    EXPECT_EQ(size, each.pairs.size());
   }
   const Bytes damaged[] = {
       {0x11, 0x80, 1, 0},              // a negative length

@@ -125,16 +125,6 @@ std::vector<uint8_t> RunList::Encode() const {
   return pairs;
 }
 
-size_t RunList::EncodedSize() const {
-  size_t size = 1;
-  uint64_t last_lcn = 0;
-  for (const Run& run : runs_) {
-    size += EncodedSizeOfRun(run, last_lcn);
-    if (!run.is_hole()) last_lcn = run.lcn;
-  }
-  return size;
-}
-
 size_t EncodedSizeOfRun(const Run& run, uint64_t last_lcn) {
   const size_t offset_size =
       run.is_hole() ? 0 : SignedSize(static_cast<int64_t>(run.lcn - last_lcn));

@@ -83,7 +83,6 @@ class RunList {
 
   // The mapping pairs with their end mark.
   std::vector<uint8_t> Encode() const;
-  size_t EncodedSize() const;
 
  private:
   uint64_t first_vcn_ = 0;
