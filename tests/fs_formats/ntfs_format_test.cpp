@@ -49,7 +49,7 @@ TEST(NtfsFormat, RunListsAreReadAsWritten) {
     EXPECT_EQ(list->Encode(), each.pairs);
     size_t size = 1;
     uint64_t last_lcn = 0;
-    for (const Run& run : list->runs()) {
+    for (const Found& run : list->runs()) {
       size += EncodedSizeOfRun(run, last_lcn);
       if (!run.is_hole()) last_lcn = run.lcn;
     }
