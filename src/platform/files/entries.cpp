@@ -82,7 +82,9 @@ bool SetFileAttributesW(std::u16string_view path, uint32_t attributes) {
   } else if (!(mode & 0222)) {
     mode |= 0200;
   }
-  return chmod(name.c_str(), mode) == 0 || FailFromErrno(name);
+  // Some file systems refuse every change of a mode, also to what it is.
+  const bool is_set = mode == (info.st_mode & 07777);
+  return is_set || chmod(name.c_str(), mode) == 0 || FailFromErrno(name);
 }
 
 bool CreateDirectoryW(std::u16string_view path) {

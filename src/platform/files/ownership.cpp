@@ -37,6 +37,7 @@ bool SetOwnership(std::u16string_view path, const Ownership& ownership) {
     return FailFromErrno(name);
   }
   if (S_ISLNK(info.st_mode)) return true;
+  if (same_owner && (info.st_mode & kPermissions) == (ownership.mode & kPermissions)) return true;
   return fchmodat(AT_FDCWD, name.c_str(), ownership.mode & kPermissions, AT_SYMLINK_NOFOLLOW) ==
              0 ||
          FailFromErrno(name);
