@@ -83,6 +83,13 @@ struct ReadAheadRequest : ControlRequest<ControlCode("CRGN")> {
 // Moves on to the data of the file that starts next in the stream.
 struct NextFileRequest : ControlRequest<ControlCode("STNF")> {};
 
+// Which point in time the data that follows belongs to, and which one that builds on (all zeros:
+// none), by their identifiers.
+struct PointInTimeRequest : ControlRequest<ControlCode("PTNF")> {
+  std::array<uint8_t, 16> point{};
+  std::array<uint8_t, 16> base{};
+};
+
 // How much of a stream that still grows can be read.
 struct AvailableSizeRequest : ControlRequest<ControlCode("AAIV")> {
   uint64_t size = 0;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "archive_media/archive_requests.h"
 #include "encryption/encryptor.h"
 #include "encryption/segment_requests.h"
 #include "fs_processors/errors.h"
@@ -29,6 +30,13 @@ void ImageFileWriter::BeginAppend(raccess_file& stream) {
 void ImageFileWriter::BeginAt(uint64_t position) {
   position_ = position;
   segment_ = Segment::kClosed;
+}
+
+void ImageFileWriter::Announce(const Identifier& point, const Identifier* base) {
+  PointInTimeRequest request;
+  request.point = point;
+  if (base) request.base = *base;
+  SendOptionalRequest(Here(), current(), request, resizer_errors::kWriteFailed);
 }
 
 void ImageFileWriter::OpenSegment() {

@@ -17,11 +17,17 @@
 
 #include "encryption/key_blob.h"
 #include "file_access/streams.h"
+#include "image_engine/item_descriptors.h"
 
 namespace resizer {
 
 // What an archive is told about the data that comes.
-enum class DataClass : uint32_t { kChunks = 0, kMetadata = 3 };
+enum class DataClass : uint32_t {
+  kChunks = 0,
+  kMetadataChunks = 1,  // of file systems, and extra files
+  kPartitionIndex = 2,  // and what else is stored beside a partition's chunks
+  kMetadata = 3,
+};
 
 class ImageFileWriter {
  public:
@@ -35,6 +41,9 @@ class ImageFileWriter {
   void BeginAppend(raccess_file& stream);
   // The same for an output without positions: says where its next byte will lie.
   void BeginAt(uint64_t position);
+
+  // Tells the archive which point in time begins, and which one it builds on; null: none.
+  void Announce(const Identifier& point, const Identifier* base);
 
   // Comes before Write. An enciphering output puts bytes in front of the data here, so where the
   // data lies is only known afterwards. Does nothing while the segment is open.

@@ -149,10 +149,43 @@ TEST(Consolidation, WritesNothingThatTheImageHasAlready) {
       std::array{0u}, {}));
   EXPECT_LT(target.file.bytes().size(), size + size / 8);
   const auto copy = OpenImage(target.file.bytes());
+  PartitionInfo info;
+  PartitionDescriptor descriptor;
+  EXPECT_FALSE(copy->GetPartition(3, info, descriptor));
+  EXPECT_EQ(descriptor.source_item, 1u);
+  ASSERT_EQ(target.file.points.size(), 2u);
+  EXPECT_EQ(target.file.points[1].second, target.file.points[0].first);
   EXPECT_TRUE(ReadPartition(*copy, 3) == sectors);
   sectors[5000] ^= 1;
   EXPECT_TRUE(ReadPartition(*copy, 1) == sectors);
   EXPECT_FALSE(copy->CheckArchive({}));
+}
+
+// Chunks that came a second time lie with the first ones, also when nothing else tells that their
+// partitions have to do with each other.
+TEST(Consolidation, LetsNoPointGoThatAnotherReadsFrom) {
+  const ChunkGeometry geometry(kSector, 2, 8, 0);
+  const Bytes sectors = MakeSectors(kSector * 16 * 20, 11);
+  Target target;
+  for (const uint64_t start : {0, 1000}) {
+    ImageMaker maker;
+    PartitionItem& partition = maker.AddSequential(geometry, sectors);
+    partition.info.start_sector = start;
+    partition.info.sector_count = partition.info.file_system_sectors;
+    AddDigests(maker, partition, geometry, sectors);
+    const auto image = OpenImage(maker.Finish());
+    ASSERT_FALSE(image->ClonePits({.writer = target.writer,
+                                   .output = target.file,
+                                   .info = target.info,
+                                   .stored = start == 0 ? nullptr : &target.file},
+                                  std::array{0u}, {}));
+  }
+  ASSERT_EQ(target.info.items.Get<PartitionItem>(3)->descriptor.source_item, 0u);
+  std::unique_ptr<BackupImageMounter> mounter;
+  ASSERT_FALSE(CreateBackupImageMounter(std::make_unique<Archive>(target.file.bytes()), mounter));
+  EXPECT_EQ(mounter->DeletePit(0).Code(), kInternalError);
+  EXPECT_FALSE(mounter->DeletePit(2));
+  EXPECT_FALSE(mounter->DeletePit(0));
 }
 
 struct Inverter : ChunkTransformer {

@@ -32,6 +32,10 @@ class Archive : public fixtures::MemoryFile {
 
   void control(control_request& request) override {
     if (request.As<CommitRequest>()) return;
+    if (auto* point = request.As<PointInTimeRequest>()) {
+      points.emplace_back(point->point, point->base);
+      return;
+    }
     if (volume_length_ == 0) return MemoryFile::control(request);
     if (auto* volume = request.As<VolumeInfoRequest>()) {
       volume->start = volume->position / volume_length_ * volume_length_;
@@ -46,6 +50,7 @@ class Archive : public fixtures::MemoryFile {
 
   std::vector<std::pair<int64_t, int64_t>> preloaded;
   int dismounts = 0;
+  std::vector<std::pair<Identifier, Identifier>> points;  // that began, and what they build on
 
  private:
   const uint64_t volume_length_;

@@ -5,6 +5,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/consolidation/known_chunks.h"
+#include "image_engine/streams/chunk_notes.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/image_engine/image_maker.h"
 

@@ -48,10 +48,11 @@ void FreeBlockList::LoadPage() {
   start_ = page_.Get(PageSize());
 }
 
-// Takes the last blocks, as many as fit: the first ones are taken next.
+// Takes the last blocks, and leaves a full page of the first ones, which are taken next.
 void FreeBlockList::WritePage() {
-  const auto first = std::prev(
-      blocks_.end(), static_cast<ptrdiff_t>(std::min<size_t>(blocks_.size(), PageSize())));
+  const size_t spare = blocks_.size() > PageSize() ? blocks_.size() - PageSize() : blocks_.size();
+  const auto first =
+      std::prev(blocks_.end(), static_cast<ptrdiff_t>(std::min<size_t>(spare, PageSize())));
   page_.Clear();
   uint32_t count = 0;
   for (auto block = first; block != blocks_.end(); ++block) page_.Set(count++, *block);

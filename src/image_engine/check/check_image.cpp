@@ -51,9 +51,12 @@ class KnownDigests {
  public:
   KnownDigests(ri_file& image, const PartitionItem& partition, const ChunkFormat& format,
                uint64_t stored_chunks)
-      : digests_(image, partition, stored_chunks),
+      : digests_(ReadChunkDigests(image, partition, stored_chunks)),
         present_(image, partition, format.geometry, format.compression, stored_chunks),
-        use_digests_(!digests_.empty() && !format.deduplicated) {}
+        use_digests_(!digests_.empty() && !format.deduplicated) {
+    const bool has_digests = partition.ranges[PartitionItem::kChunkDigests].length != 0;
+    if (has_digests && digests_.size() != stored_chunks) throw CorruptImage(Here());
+  }
 
   ChunkFormat::Digest kind() const {
     if (use_digests_) return ChunkFormat::Digest::kOfBitmapAndData;
@@ -62,12 +65,12 @@ class KnownDigests {
 
   // Of the n-th stored chunk.
   Md5::Digest Get(uint64_t n) const {
-    if (use_digests_) return digests_.Get(n);
+    if (use_digests_) return digests_[n];
     return present_.known() ? Md5().Update(present_.GetBitmap(n)).Finish() : Md5::Digest{};
   }
 
  private:
-  const ChunkDigests digests_;
+  const std::vector<Md5::Digest> digests_;
   const PresentBlocks present_;
   const bool use_digests_;
 };
@@ -113,9 +116,9 @@ class ImageCheck {
     ThrowIfCanceled();
     ChunkIndex index = ReadChunkIndex(image_.stream, item.index);
     if (item.kind == ChunkFormat::Kind::kDisk) {
-      AddChunks(LoadDiskChunkMap(index));
+      AddDiskChunks(LoadDiskChunkMap(index));
     } else if (item.kind == ChunkFormat::Kind::kExtraFile) {
-      AddChunks(LoadExtraFileChunkMap(index));
+      AddFileChunks(LoadExtraFileChunkMap(index));
     } else if (index.header.Find(index_records::kRandomAccess)) {
       CheckBlocks(item, index);
     } else {
@@ -123,14 +126,23 @@ class ImageCheck {
     }
   }
 
-  template <typename Map>
-  void AddChunks(const Map& map) {
+  void AddDiskChunks(const DiskChunkMap& map) {
     const uint32_t format = AddFormat(FormatOf(map));
     for (const ChunkEntry& chunk : map.chunks) {
-      if constexpr (std::is_same_v<Map, DiskChunkMap>) {
-        if (chunk.size == 0) throw CorruptImage(Here());
-      }
+      if (chunk.size == 0) throw CorruptImage(Here());
       AddChunk({chunk.position, chunk.size}, format);
+    }
+  }
+
+  // Only the last chunk of a file may be short.
+  void AddFileChunks(const ExtraFileChunkMap& map) {
+    ChunkFormat format = FormatOf(map);
+    const uint32_t last = AddFormat(format);
+    format.is_full = true;
+    const uint32_t full = AddFormat(format);
+    for (size_t i = 0; i < map.chunks.size(); ++i) {
+      AddChunk({map.chunks[i].position, map.chunks[i].size},
+               i + 1 == map.chunks.size() ? last : full);
     }
   }
 

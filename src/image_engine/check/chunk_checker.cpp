@@ -54,7 +54,9 @@ void ChunkChecker::Process(JobQueue::Job& job) {
   if (data_.size() < format.largest_data) data_.resize(format.largest_data);
   const uint64_t size = GetDecompressor(format.compression)
                             .Process(chunk.record, std::span(data_).first(format.largest_data));
-  if (size % format.unit_size != 0) throw CorruptImage(Here());
+  if (size % format.unit_size != 0 || (format.is_full && size != format.largest_data)) {
+    throw CorruptImage(Here());
+  }
 }
 
 void ChunkChecker::CheckPartitionChunk(const CheckJob& chunk) {

@@ -22,6 +22,7 @@ struct ChunkFormat {
   ChunkGeometry geometry;  // of a partition
   uint32_t unit_size = 1;  // bytes that a chunk of a disk is a multiple of
   uint64_t largest_data;   // bytes that a chunk unpacks to, at most
+  bool is_full = false;    // it always unpacks to that
   uint32_t compression;
   bool deduplicated = false;
   Digest digest = Digest::kNone;  // that is known of each chunk

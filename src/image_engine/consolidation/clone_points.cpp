@@ -12,8 +12,10 @@
 #include "image_engine/consolidation/chunk_transformer.h"
 #include "image_engine/consolidation/known_chunks.h"
 #include "image_engine/list/image_list_writer.h"
+#include "image_engine/previous/previous_points.h"
 #include "image_engine/reader/partition_data.h"
 #include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/chunk_notes.h"
 #include "image_engine/streams/packed_chunk.h"
 #include "kernel/random.h"
 
@@ -52,6 +54,12 @@ std::vector<uint32_t> ChoosePoints(const ImageList& items, std::span<const uint3
   return chosen;
 }
 
+// In the order of PartitionItem::Range.
+constexpr DataClass kRangeClasses[PartitionItem::kRangeCount] = {
+    DataClass::kPartitionIndex, DataClass::kPartitionIndex, DataClass::kMetadataChunks,
+    DataClass::kPartitionIndex, DataClass::kPartitionIndex, DataClass::kPartitionIndex,
+    DataClass::kMetadata,       DataClass::kPartitionIndex};
+
 class PointCloner {
  public:
   PointCloner(const CloneSource& source, const CloneTarget& target, const CloneOptions& options,
@@ -64,6 +72,7 @@ class PointCloner {
         progress_(target.writer) {}
 
   void Run(const std::vector<uint32_t>& points) {
+    second_identifier_ = source_.items.Get<PointInTime>(points.front())->second_identifier;
     for (const uint32_t point : points) {
       ForEachItem(point, [&](uint32_t item) { PlanItem(item); });
     }
@@ -120,11 +129,30 @@ class PointCloner {
       stream->ForEachStoredChunk([&](uint64_t chunk) {
         moves_.Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
       });
+      previous_items_[item] = FindPrevious(*partition, *stream);
     } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
       PlanChunks(LoadMap(*disk));
     } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
       PlanChunks(LoadMap(*file));
     }
+  }
+
+  // The partition that the image has had since an earlier time, of those with the same chunks.
+  uint32_t FindPrevious(const PartitionItem& partition, const ImageStream& stream) const {
+    if (!target_.stored || partition.ranges[PartitionItem::kChunkDigests].length == 0) return 0;
+    const std::vector<PreviousPartition> previous = CollectPreviousPartitions(
+        target_.info.items, target_.info.items.count(), target_.first_type, Deduplication::kOff);
+    const auto* match = FindBestMatch(previous, partition, second_identifier_);
+    if (!match) return 0;
+    ChunkIndex index =
+        ReadChunkIndex(*target_.stored, match->partition->ranges[PartitionItem::kChunkIndex]);
+    if (index.header.Find(index_records::kRandomAccess)) return 0;
+    const SequentialChunkMap map = LoadSequentialChunkMap(index);
+    const bool same_chunks =
+        map.geometry.block_bytes() == stream.chunk_geometry().block_bytes() &&
+        map.geometry.blocks_per_chunk() == stream.chunk_geometry().blocks_per_chunk() &&
+        map.compression == stream.GetCompressionId();
+    return same_chunks ? match->item : 0;
   }
 
   template <typename Map>
@@ -151,6 +179,8 @@ class PointCloner {
     new_places_[item] = next_.items.count();
     auto& added = *next_.items.AppendItem(ImageItem(std::move(point))).As<PointInTime>();
 
+    AnnouncePointInTime(target_.writer, next_.items, new_places_[item]);
+
     data_size_ = 0;
     ForEachItem(item, [&](uint32_t each) {
       const uint32_t place = next_.items.count();
@@ -158,7 +188,7 @@ class PointCloner {
       if (next_.items.count() > place) new_places_[each] = place;
     });
     if (!original.name.empty()) next_.name = original.name;
-    added.metadata = CopyRange(original.metadata);
+    added.metadata = CopyRange(original.metadata, DataClass::kMetadata);
     added.data_size = data_size_;
     added.length = target_.writer.position() - added.start_offset;
     CheckQuota(0);
@@ -172,13 +202,14 @@ class PointCloner {
   }
 
   void CloneItem(uint32_t item) {
-    if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
-      next_.items.AppendItem(ImageItem(ClonePartition(*partition)));
+    if (source_.items.Get<PartitionItem>(item)) {
+      next_.items.AppendItem(ImageItem(ClonePartition(item)));
     } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
-      next_.items.AppendItem(ImageItem(DiskItem{disk->descriptor, CloneChunks(LoadMap(*disk))}));
-    } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
       next_.items.AppendItem(
-          ImageItem(ExtraFileItem{file->descriptor, CloneChunks(LoadMap(*file))}));
+          ImageItem(DiskItem{disk->descriptor, CloneChunks(LoadMap(*disk), DataClass::kMetadata)}));
+    } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
+      next_.items.AppendItem(ImageItem(ExtraFileItem{
+          file->descriptor, CloneChunks(LoadMap(*file), DataClass::kMetadataChunks)}));
     } else if (const auto* group = source_.items.Get<GroupDescriptor>(item)) {
       next_.items.AppendItem(ImageItem(*group));
     }
@@ -187,7 +218,8 @@ class PointCloner {
   // --- Partitions --------------------------------------------------------------------------------
 
   // One that could be rewritten becomes one that is only read.
-  PartitionItem ClonePartition(const PartitionItem& original) {
+  PartitionItem ClonePartition(uint32_t item) {
+    const auto& original = *source_.items.Get<PartitionItem>(item);
     const auto stream = OpenPartition(original);
     const bool readable = source_.resolver || !stream->IsDeduplicated();
     const bool transforms =
@@ -196,13 +228,16 @@ class PointCloner {
     CopyChunks(original, *stream, transforms);
 
     PartitionItem partition = original;
-    partition.descriptor.source_item = FindNewPlace(original.descriptor.source_item);
+    uint32_t& source = partition.descriptor.source_item;
+    source = FindNewPlace(source);
+    if (source == 0) source = previous_items_.at(item);
     partition.ranges[PartitionItem::kChunkIndex] =
-        WriteMetadata(StoreChunkMap(MakeMap(*stream, transforms)));
+        WriteMetadata(StoreChunkMap(MakeMap(*stream, transforms)), DataClass::kPartitionIndex);
     const bool keeps_data = !transforms || !options_.transformer;
     for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
       const bool still_true = i != PartitionItem::kChunkDigests || keeps_data;
-      partition.ranges[i] = still_true ? CopyRange(original.ranges[i]) : ImageRange{};
+      partition.ranges[i] =
+          still_true ? CopyRange(original.ranges[i], kRangeClasses[i]) : ImageRange{};
     }
     return partition;
   }
@@ -249,10 +284,9 @@ class PointCloner {
       stream.ReadStoredChunk(chunk, record);
       if (record.size() < stream.chunk_geometry().bitmap_bytes()) throw CorruptImage(Here());
       data_size_ += PackedSize(stream.chunk_geometry(), record);
-      if (recompressor) {
-        recompressor->Process(record, chunk < metadata.count() && metadata.Test(chunk));
-      }
-      WriteChunk(move, record);
+      const bool is_metadata = chunk < metadata.count() && metadata.Test(chunk);
+      if (recompressor) recompressor->Process(record, is_metadata);
+      WriteChunk(move, record, is_metadata ? DataClass::kMetadataChunks : DataClass::kChunks);
       if (!digests.empty()) known.InsertOrUpdate({{move.to, move.new_size}, digests[n]});
     }
   }
@@ -285,26 +319,26 @@ class PointCloner {
   // --- Disks and files ---------------------------------------------------------------------------
 
   template <typename Map>
-  ImageRange CloneChunks(std::optional<Map> map) {
+  ImageRange CloneChunks(std::optional<Map> map, DataClass data_class) {
     if (!map) return {};
     for (ChunkEntry& chunk : map->chunks) {
       if (chunk.size == 0) continue;
       ChunkMove& move = moves_.Find(chunk.position);
       if (move.to == ChunkMove::kNotYet) {
-        WriteChunk(move, ReadBytes(source_.stream, {chunk.position, chunk.size}));
+        WriteChunk(move, ReadBytes(source_.stream, {chunk.position, chunk.size}), data_class);
       }
       chunk.position = move.to;
       chunk.size = move.new_size;
     }
-    return WriteMetadata(StoreChunkMap(*map));
+    return WriteMetadata(StoreChunkMap(*map), DataClass::kMetadata);
   }
 
   // --- Writing -----------------------------------------------------------------------------------
 
-  void WriteChunk(ChunkMove& move, const std::vector<uint8_t>& record) {
+  void WriteChunk(ChunkMove& move, const std::vector<uint8_t>& record, DataClass data_class) {
     target_.writer.OpenSegment();
     const uint64_t position = target_.writer.position();
-    target_.writer.Write(record, DataClass::kChunks);
+    target_.writer.Write(record, data_class);
     Settle(move, {position, static_cast<uint32_t>(record.size())});
   }
 
@@ -316,24 +350,27 @@ class PointCloner {
     if (options_.control.cancel && *options_.control.cancel) throw Canceled(Here());
   }
 
-  ImageRange WriteMetadata(const std::vector<uint8_t>& bytes) {
+  ImageRange WriteMetadata(const std::vector<uint8_t>& bytes, DataClass data_class) {
     if (bytes.empty()) return {};
     target_.writer.OpenSegment();
     const ImageRange range{target_.writer.position(), bytes.size()};
-    target_.writer.Write(bytes, DataClass::kMetadata);
+    target_.writer.Write(bytes, data_class);
     return range;
   }
 
-  ImageRange CopyRange(ImageRange range) {
-    return range.length == 0 ? ImageRange{} : WriteMetadata(ReadBytes(source_.stream, range));
+  ImageRange CopyRange(ImageRange range, DataClass data_class) {
+    return range.length == 0 ? ImageRange{}
+                             : WriteMetadata(ReadBytes(source_.stream, range), data_class);
   }
 
   const CloneSource& source_;
   const CloneTarget& target_;
   const CloneOptions& options_;
   ChunkTransformer* const transformer_;
-  ImageStreamInfo next_;                     // what the target says in the end
-  std::map<uint32_t, uint32_t> new_places_;  // of the source's items
+  Identifier second_identifier_{};               // of all points that are copied
+  ImageStreamInfo next_;                         // what the target says in the end
+  std::map<uint32_t, uint32_t> new_places_;      // of the source's items
+  std::map<uint32_t, uint32_t> previous_items_;  // of the target, by the source's
   ChunkMoves moves_;
   ChunkHashTables known_chunks_;  // of the target
   uint64_t remaining_ = 0;        // bytes of chunks

@@ -4,6 +4,7 @@
 
 #include "image_engine/codec/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
+#include "image_engine/streams/chunk_notes.h"
 
 namespace resizer {
 
@@ -24,19 +25,6 @@ void AddKnownChunks(ri_file& image, const PartitionItem& partition, ChunkHashTab
   const auto digests = ReadChunkDigests(image, partition, map.chunks.size());
   ChunkHashTable& table = GetTable(tables, map.geometry, map.compression);
   for (size_t n = 0; n < digests.size(); ++n) (table.*add)({map.chunks[n], digests[n]});
-}
-
-std::vector<Md5::Digest> ReadChunkDigests(ri_file& image, const PartitionItem& partition,
-                                          uint64_t stored_chunks) {
-  const ImageRange range = partition.ranges[PartitionItem::kChunkDigests];
-  constexpr size_t kSize = std::tuple_size_v<Md5::Digest>;
-  if (range.length == 0 || range.length != stored_chunks * kSize) return {};
-  const std::vector<uint8_t> bytes = ReadBytes(image, range);
-  std::vector<Md5::Digest> digests(stored_chunks);
-  for (size_t n = 0; n < digests.size(); ++n) {
-    std::copy_n(&bytes[n * kSize], kSize, digests[n].begin());
-  }
-  return digests;
 }
 
 }  // namespace resizer

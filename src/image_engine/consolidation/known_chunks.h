@@ -2,8 +2,6 @@
 // data: what comes a second time need not be written again.
 #pragma once
 
-#include <vector>
-
 #include "image_engine/consolidation/chunk_hash_table.h"
 #include "image_engine/image_list.h"
 
@@ -17,10 +15,5 @@ ChunkHashTable& GetTable(ChunkHashTables& tables, const ChunkGeometry& geometry,
 using AddChunk = uint32_t (ChunkHashTable::*)(const KnownChunk&);
 void AddKnownChunks(ri_file& image, const PartitionItem& partition, ChunkHashTables& tables,
                     AddChunk add = &ChunkHashTable::InsertOrUpdate);
-
-// One for each chunk that is stored, in their order; none when the image has no digests of the
-// partition.
-std::vector<Md5::Digest> ReadChunkDigests(ri_file& image, const PartitionItem& partition,
-                                          uint64_t stored_chunks);
 
 }  // namespace resizer

@@ -74,6 +74,7 @@ class BackupImageMounterImp final : public ImageBase<BackupImageMounter, rio_fil
   void Preserve();
   std::vector<std::shared_ptr<RandomAccessStream>> CommitPartitions();
   void StoreShadowList(const ImageStreamInfo& info);
+  bool ReadsFrom(const ImageItem& item, ImageRange data);
   void DeleteVolumes(ImageRange range);
 
   // Partitions: prepare_partition.cpp

@@ -2,6 +2,8 @@
 
 #include "archive_media/archive_requests.h"
 #include "image_engine/mounter/backup_image_mounter.h"
+#include "image_engine/reader/partition_data.h"
+#include "image_engine/streams/chunk_maps.h"
 
 namespace resizer {
 
@@ -40,7 +42,45 @@ ImageRange FindOwnData(const ImageList& items, uint32_t point, uint32_t next, ui
   return {start, end - start};
 }
 
+bool IsInside(ImageRange data, uint64_t position) {
+  return position >= data.offset && position - data.offset < data.length;
+}
+
+template <typename Map>
+bool HasChunkIn(ImageRange data, const Map& map) {
+  return std::ranges::any_of(map.chunks, [&](const ChunkEntry& chunk) {
+    return chunk.size != 0 && IsInside(data, chunk.position);
+  });
+}
+
 }  // namespace
+
+// Data that came a second time is only stored once, whatever the items say of each other.
+bool BackupImageMounterImp::ReadsFrom(const ImageItem& item, ImageRange data) {
+  if (const auto* partition = item.As<PartitionItem>()) {
+    for (const ImageRange& range : partition->ranges) {
+      if (range.length != 0 && IsInside(data, range.offset)) return true;
+    }
+    if (partition->ranges[PartitionItem::kChunkIndex].length == 0) return false;
+    const auto stream =
+        OpenImageStream(input(), blocks_, partition->ranges[PartitionItem::kChunkIndex],
+                        partition->info.file_system_sectors, nullptr);
+    bool found = false;
+    stream->ForEachStoredChunk(
+        [&](uint64_t chunk) { found = found || IsInside(data, stream->GetChunkPosition(chunk)); });
+    return found;
+  }
+  if (const auto* disk = item.As<DiskItem>(); disk && disk->chunk_index.length != 0) {
+    ChunkIndex index = ReadChunkIndex(input(), disk->chunk_index);
+    return IsInside(data, disk->chunk_index.offset) || HasChunkIn(data, LoadDiskChunkMap(index));
+  }
+  if (const auto* file = item.As<ExtraFileItem>(); file && file->chunk_index.length != 0) {
+    ChunkIndex index = ReadChunkIndex(input(), file->chunk_index);
+    return IsInside(data, file->chunk_index.offset) ||
+           HasChunkIn(data, LoadExtraFileChunkMap(index));
+  }
+  return false;
+}
 
 Common::Error BackupImageMounterImp::DeletePit(uint32_t item) {
   return Change([&] {
@@ -48,12 +88,16 @@ Common::Error BackupImageMounterImp::DeletePit(uint32_t item) {
       ThrowInternalError(Here(), "Internal error: Received point doesn't exist or isn't PIT");
     }
     const uint32_t end = FindEnd(info_.items, item);
-    if (IsBuiltUpon(info_.items, item, end) || addition().copies.HasAnyOf(item, end)) {
+    const ImageRange data = FindOwnData(info_.items, item, end, addition().start_offset);
+    bool is_needed = IsBuiltUpon(info_.items, item, end) || addition().copies.HasAnyOf(item, end);
+    for (uint32_t i = 0; i < info_.items.count() && data.length != 0 && !is_needed; ++i) {
+      if (i < item || i >= end) is_needed = ReadsFrom(*info_.items.GetItem(i), data);
+    }
+    if (is_needed) {
       ThrowInternalError(Here(),
                          "Internal error: Received PIT can't be deleted because it is connected "
                          "with some others");
     }
-    const ImageRange data = FindOwnData(info_.items, item, end, addition().start_offset);
     ImageStreamInfo next = info_;
     for (uint32_t i = item; i < end; ++i) next.items.GetItem(i)->MarkDeleted();
     next.free_list_start = kNoBlock;  // it may go through what is deleted

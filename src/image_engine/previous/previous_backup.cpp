@@ -19,26 +19,6 @@ constexpr uint64_t kFilterBitsPerHash = 9;
 constexpr uint64_t kLargestFilter = 0xffffffff;
 constexpr size_t kDigestSize = std::tuple_size_v<Md5::Digest>;
 
-// The earlier partition that is most like the new one; the latest of these. Null when there is
-// none.
-const PreviousPartition* FindBestMatch(const NewPointInTime& target, const PartitionItem& partition,
-                                       std::span<const PreviousPartition> previous) {
-  const PreviousPartition* best = nullptr;
-  int best_distance = 4;
-  for (size_t i = previous.size(); i-- > 0;) {
-    const PreviousPartition& each = previous[i];
-    if (!SamePartitionGeometry(*each.partition, partition)) continue;
-    const bool other_machine = each.point->second_identifier != target.second_identifier;
-    const bool other_way =
-        each.partition->descriptor.sector_by_sector != partition.descriptor.sector_by_sector;
-    const int distance = 2 * other_machine + other_way;
-    if (distance >= best_distance) continue;
-    best = &each;
-    best_distance = distance;
-  }
-  return best;
-}
-
 void OpenChunks(NewPointInTime& target, const PreviousPartition& previous) {
   const PartitionItem& partition = *previous.partition;
   PreviousChunks chunks;
@@ -71,7 +51,8 @@ void LoadPreviousChunkMaps(NewPointInTime& target, std::span<const PartitionItem
       CollectPreviousPartitions(target.items, target.first_item, target.type, target.deduplication);
   std::set<const PreviousPartition*> chosen;
   for (const PartitionItem* partition : partitions) {
-    if (const auto* match = FindBestMatch(target, *partition, previous)) chosen.insert(match);
+    if (const auto* match = FindBestMatch(previous, *partition, target.second_identifier))
+      chosen.insert(match);
   }
 
   if (!deduplicates || target.type != PointInTime::kLater) {
@@ -138,6 +119,7 @@ ChunkGeometry ChooseChunkGeometry(const PartitionItem& partition, uint32_t secto
 void StartPointInTime(NewPointInTime& target, ImageFileWriter& writer, raccess_file& output,
                       const LocalJournal::ImageState& state) {
   writer.BeginAppend(output);
+  AnnouncePointInTime(writer, target.items, target.first_item);
   if (target.deduplication == Deduplication::kOff) target.journal.reset();
   writer.OpenSegment();
   if (target.journal) target.journal->Init(state);

@@ -96,6 +96,25 @@ std::vector<PreviousPartition> CollectPreviousPartitions(const ImageList& items,
   return partitions;
 }
 
+const PreviousPartition* FindBestMatch(std::span<const PreviousPartition> previous,
+                                       const PartitionItem& partition,
+                                       const Identifier& second_identifier) {
+  const PreviousPartition* best = nullptr;
+  int best_distance = 4;
+  for (size_t i = previous.size(); i-- > 0;) {
+    const PreviousPartition& each = previous[i];
+    if (!SamePartitionGeometry(*each.partition, partition)) continue;
+    const bool other_machine = each.point->second_identifier != second_identifier;
+    const bool other_way =
+        each.partition->descriptor.sector_by_sector != partition.descriptor.sector_by_sector;
+    const int distance = 2 * other_machine + other_way;
+    if (distance >= best_distance) continue;
+    best = &each;
+    best_distance = distance;
+  }
+  return best;
+}
+
 std::optional<uint32_t> FindBasePointInTime(const ImageList& items, uint32_t first,
                                             uint32_t point) {
   const auto* subject = items.Get<PointInTime>(point);
@@ -115,16 +134,26 @@ std::optional<uint32_t> FindBasePointInTime(const ImageList& items, uint32_t fir
   return base;
 }
 
+void AnnouncePointInTime(ImageFileWriter& writer, const ImageList& items, uint32_t point) {
+  const std::optional<uint32_t> base = FindBasePointInTime(items, 0, point);
+  writer.Announce(items.Get<PointInTime>(point)->identifier,
+                  base ? &items.Get<PointInTime>(*base)->identifier : nullptr);
+}
+
 bool SamePartitionGeometry(const PartitionItem& a, const PartitionItem& b) {
   const auto figures = [](const PartitionItem& item) {
     const PartitionInfo& info = item.info;
     return std::tie(info.sector_size, info.start_sector, info.sector_count, info.kind,
                     info.file_system_sectors, info.block_size, info.block_count, info.record_size,
-                    info.fat.reserved_sectors, info.fat.sectors_per_fat, info.fat.fat_count,
-                    info.fat.root_directory_sectors, info.volume_identifier,
-                    item.descriptor.value_106);
+                    info.volume_identifier, item.descriptor.value_106);
   };
-  return figures(a) == figures(b);
+  const auto tables = [](const PartitionItem& item) {
+    const auto& fat = item.info.fat;
+    return std::tie(fat.reserved_sectors, fat.sectors_per_fat, fat.fat_count,
+                    fat.root_directory_sectors);
+  };
+  const bool is_fat = TraitsOf(a.info.kind).family == FileSystemFamily::kFat;
+  return figures(a) == figures(b) && (!is_fat || tables(a) == tables(b));
 }
 
 }  // namespace resizer

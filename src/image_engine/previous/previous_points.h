@@ -3,8 +3,10 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
+#include "image_engine/image_file_writer.h"
 #include "image_engine/image_list.h"
 
 namespace resizer {
@@ -32,9 +34,18 @@ std::vector<PreviousPartition> CollectPreviousPartitions(const ImageList& items,
                                                          uint32_t type,
                                                          Deduplication deduplication);
 
+// The one that is most like `partition` of a new point in time with that second identifier; the
+// latest of these. Null when none is the same partition.
+const PreviousPartition* FindBestMatch(std::span<const PreviousPartition> previous,
+                                       const PartitionItem& partition,
+                                       const Identifier& second_identifier);
+
 // The item of the point in time that `point` builds on; none for a full backup. `first` is the
 // image's first one.
 std::optional<uint32_t> FindBasePointInTime(const ImageList& items, uint32_t first, uint32_t point);
+
+// Tells the archive that `point`'s data follows.
+void AnnouncePointInTime(ImageFileWriter& writer, const ImageList& items, uint32_t point);
 
 // Whether two partitions are the same one at different times, as far as its figures tell.
 bool SamePartitionGeometry(const PartitionItem& a, const PartitionItem& b);

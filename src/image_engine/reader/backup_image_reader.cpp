@@ -29,7 +29,7 @@ Common::Error BackupImageReaderImp::OpenPartitionDisk(
   disk.reset();
   return CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
-    const auto& partition = Find<PartitionItem>(item);
+    const PartitionItem partition = GetPartitionRecord(item);
     Bitmap kept_files = ReadKeptFiles(partition);
     disk = CreateSafeImageStream(OpenPartition(partition), lock_, std::move(kept_files));
   });

@@ -105,7 +105,9 @@ Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPl
                                 Progress& progress) {
   const Bitmap absent = MarkAbsentChunks(stored.stream);
   const uint64_t stored_chunks = absent.count() - absent.CountSetBits();
-  const ChunkDigests digests(stored.image, stored.partition, stored_chunks);
+  const std::vector<Md5::Digest> digests =
+      ReadChunkDigests(stored.image, stored.partition, stored_chunks);
+  if (digests.size() != stored_chunks) throw CorruptImage(Here());
   const PresentBlocks present = FindPresentBlocks(stored, stored_chunks);
 
   const ChunkGeometry& geometry = stored.stream.chunk_geometry();
@@ -117,7 +119,7 @@ Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPl
   ForEachWholeChunk(stored.stream, absent, [&](uint64_t chunk, uint64_t n) {
     queue.controller().Wait(1);
     auto job = ReadTarget(place, geometry, present, chunk, n);
-    job->digest = digests.Get(n);
+    job->digest = digests[n];
     queue.Push(std::move(job));
     progress.Update(n + 1);
     if (place.cancel && *place.cancel) throw Canceled(Here());

@@ -2,26 +2,21 @@
 
 #include <algorithm>
 
-#include "fs_processors/errors.h"
 #include "image_engine/codec/compressor.h"
 
 namespace resizer {
 
-namespace {
-
-constexpr size_t kDigestSize = std::tuple_size_v<Md5::Digest>;
-
-}  // namespace
-
-ChunkDigests::ChunkDigests(ri_file& image, const PartitionItem& partition, uint64_t stored_chunks)
-    : bytes_(ReadBytes(image, partition.ranges[PartitionItem::kChunkDigests])) {
-  if (!bytes_.empty() && bytes_.size() != stored_chunks * kDigestSize) throw CorruptImage(Here());
-}
-
-Md5::Digest ChunkDigests::Get(uint64_t n) const {
-  Md5::Digest digest;
-  std::copy_n(bytes_.begin() + n * kDigestSize, kDigestSize, digest.begin());
-  return digest;
+std::vector<Md5::Digest> ReadChunkDigests(ri_file& image, const PartitionItem& partition,
+                                          uint64_t stored_chunks) {
+  const ImageRange range = partition.ranges[PartitionItem::kChunkDigests];
+  constexpr size_t kSize = std::tuple_size_v<Md5::Digest>;
+  if (range.length == 0 || range.length != stored_chunks * kSize) return {};
+  const std::vector<uint8_t> bytes = ReadBytes(image, range);
+  std::vector<Md5::Digest> digests(stored_chunks);
+  for (size_t n = 0; n < digests.size(); ++n) {
+    std::copy_n(&bytes[n * kSize], kSize, digests[n].begin());
+  }
+  return digests;
 }
 
 PresentBlocks::PresentBlocks(ri_file& image, const PartitionItem& partition,

@@ -2,9 +2,9 @@
 // blocks they have. Both tell of the stored chunks alone, in their order.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "encryption/md5.h"
@@ -15,18 +15,10 @@
 
 namespace resizer {
 
-// Of a chunk's bitmap and its present blocks, before compression.
-class ChunkDigests {
- public:
-  // Empty when the image has none. A table for another number of chunks is CorruptImage.
-  ChunkDigests(ri_file& image, const PartitionItem& partition, uint64_t stored_chunks);
-
-  bool empty() const { return bytes_.empty(); }
-  Md5::Digest Get(uint64_t n) const;  // of the n-th stored chunk
-
- private:
-  const std::vector<uint8_t> bytes_;
-};
+// The digests of each chunk's bitmap and its present blocks, before compression. None when the
+// image does not have one for each stored chunk.
+std::vector<Md5::Digest> ReadChunkDigests(ri_file& image, const PartitionItem& partition,
+                                          uint64_t stored_chunks);
 
 // Which blocks the stored chunks have.
 class PresentBlocks {

@@ -70,9 +70,9 @@ class ExtraFileInputStream final : public ri_file {
     current_ = kNoChunk;
     data_.resize(map_.chunk_size);
     length_ = decompressor_->Process(record, data_);
+    // The last one is as long as the file was when its end was read.
     const bool is_last = chunk + 1 == map_.chunks.size();
-    const uint64_t expected = is_last ? size_ - chunk * map_.chunk_size : map_.chunk_size;
-    if (length_ != expected) throw CorruptImage(Here());
+    if (!is_last && length_ != map_.chunk_size) throw CorruptImage(Here());
     current_ = chunk;
   }
 
