@@ -18,6 +18,11 @@ struct ArchiveTimeRequest : ControlRequest<ControlCode("GFTM")> {
   uint64_t identity = 0;
 };
 
+// Tells archives apart that hold an image's backups.
+struct ArchiveIdentityRequest : ControlRequest<ControlCode("GIVI")> {
+  uint64_t identity = 0;
+};
+
 struct VolumeCountRequest : ControlRequest<ControlCode("GVCN")> {
   uint32_t count = 0;
 };

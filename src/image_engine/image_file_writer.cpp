@@ -68,6 +68,14 @@ uint64_t ImageFileWriter::CloseSegment() {
   return request.added;
 }
 
+void ImageFileWriter::OpenRaw() {
+  SetDataClass(DataClass::kChunks);
+  OpenSegmentRequest request;
+  request.position = position_;
+  SendOptionalRequest(Here(), output_, request, resizer_errors::kWriteFailed);
+  position_ += request.added;
+}
+
 void ImageFileWriter::WriteRaw(std::span<const uint8_t> data) {
   SetDataClass(DataClass::kMetadata);
   WriteTo(output_, data);

@@ -53,7 +53,8 @@ class ImageFileWriter {
   // is enciphered. Comes before WriteRaw, PadToMultiple and Finish.
   uint64_t CloseSegment();
 
-  // In the clear, whatever the key.
+  // In the clear, whatever the key. OpenRaw lets the archive pad in front of it.
+  void OpenRaw();
   void WriteRaw(std::span<const uint8_t> data);
   // Up to a position that is a multiple of `alignment`, at least 1: zeros, or random bytes when the
   // image is enciphered.

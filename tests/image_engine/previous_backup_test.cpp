@@ -5,6 +5,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/consolidation/known_chunks.h"
+#include "image_engine/list/image_end.h"
 #include "image_engine/streams/chunk_notes.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/image_engine/image_maker.h"
@@ -168,14 +169,27 @@ TEST(PreviousBackupTest, CutsAPartitionIntoNotTooManyChunks) {
 
 TEST(PreviousBackupTest, BeginsBehindTheImage) {
   Image image;
-  auto file = std::make_unique<fixtures::MemoryFile>();
-  image.target.journal = std::make_unique<LocalJournal>(std::move(file));
+  const auto content = std::make_shared<fixtures::MemoryContent>();
+  const auto open_journal = [&] {
+    return OpenJournal(std::make_unique<fixtures::MemoryFile>(
+                           std::make_shared<fixtures::DiskState>(), content, u"", true, true),
+                       image.file);
+  };
+  image.info.protection_info = {9, 8, 7};
+  image.target.journal = open_journal();
   image.target.deduplication = Deduplication::kAllPoints;
-  StartPointInTime(image.target, image.writer, image.file, {7, 8});
-  EXPECT_EQ(image.writer.position(), image.file.bytes().size());
-  EXPECT_EQ(image.target.journal->GetEndPosition(7), 8u);
+  StartPointInTime(image.target, image.info, image.writer, image.file);
+  const uint64_t end = image.file.bytes().size();
+  EXPECT_EQ(image.writer.position(), end);
+  EXPECT_EQ(open_journal()->GetEndPosition(0), end);
+  ImageStreamInfo found;  // an interrupted backup leaves an image that needs its key
+  EXPECT_EQ(ReadImageEnd(image.file, found).list.length, 0u);
+  EXPECT_EQ(found.protection_info, image.info.protection_info);
+  EXPECT_EQ(image.file.points.size(), 1u);
+
   image.target.deduplication = Deduplication::kOff;
-  StartPointInTime(image.target, image.writer, image.file, {7, 8});
+  StartPointInTime(image.target, image.info, image.writer, image.file);
+  EXPECT_EQ(image.file.bytes().size(), end);
   EXPECT_FALSE(image.target.journal);
 }
 

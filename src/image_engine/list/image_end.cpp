@@ -91,6 +91,14 @@ NewestPointInTime DescribeNewest(const ImageList& items) {
   return newest;
 }
 
+std::vector<uint8_t> AddTrailer(std::vector<uint8_t> end) {
+  const size_t store_size = end.size();
+  end.resize(store_size + kTrailerSize);
+  StoreLe(&end[store_size], static_cast<uint32_t>(store_size));
+  StoreLe(&end[store_size + 4], kMagic);
+  return end;
+}
+
 }  // namespace
 
 ImageEnd ReadImageEnd(ri_file& stream, ImageStreamInfo& info) {
@@ -142,12 +150,13 @@ std::vector<uint8_t> MakeImageEnd(const ImageStreamInfo& info, ImageRange list) 
     store.AddNumberForced(kFreeListRecord, info.free_list_start);
   }
 
-  std::vector<uint8_t> end = store.Sort();
-  const size_t store_size = end.size();
-  end.resize(store_size + kTrailerSize);
-  StoreLe(&end[store_size], static_cast<uint32_t>(store_size));
-  StoreLe(&end[store_size + 4], kMagic);
-  return end;
+  return AddTrailer(store.Sort());
+}
+
+std::vector<uint8_t> MakeProtectionEnd(std::span<const uint8_t> protection_info) {
+  StoreWriter store;
+  store.Add(kProtectionRecord, protection_info);
+  return AddTrailer(store.Sort());
 }
 
 }  // namespace resizer

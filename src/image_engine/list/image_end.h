@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "image_engine/image_io.h"
@@ -20,5 +21,8 @@ ImageEnd ReadImageEnd(ri_file& stream, ImageStreamInfo& info);
 
 // Takes the newest point in time from the items.
 std::vector<uint8_t> MakeImageEnd(const ImageStreamInfo& info, ImageRange list);
+
+// One that only tells how the image is protected.
+std::vector<uint8_t> MakeProtectionEnd(std::span<const uint8_t> protection_info);
 
 }  // namespace resizer

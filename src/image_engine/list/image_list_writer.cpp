@@ -65,4 +65,11 @@ void WriteImageList(ImageFileWriter& writer, const ImageStreamInfo& info) {
   writer.Finish();
 }
 
+uint64_t WriteProtectionEnd(ImageFileWriter& writer, const ImageStreamInfo& info) {
+  if (info.protection_info.empty()) return 0;
+  writer.OpenRaw();
+  writer.WriteRaw(MakeProtectionEnd(info.protection_info));
+  return writer.position();
+}
+
 }  // namespace resizer

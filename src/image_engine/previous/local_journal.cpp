@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
 #include "image_engine/image_io.h"
 #include "kernel/bytes.h"
@@ -93,6 +94,24 @@ void LocalJournal::Truncate(uint64_t size) {
   file_->set_size(size);
   file_->flush();
   ThrowIfWriteFailed(Here(), *file_);
+}
+
+uint64_t ReadArchiveIdentity(file_object& image) {
+  ArchiveIdentityRequest request;
+  SendOptionalRequest(Here(), image, request, resizer_errors::kReadFailed);
+  return request.identity;
+}
+
+std::unique_ptr<LocalJournal> OpenJournal(std::unique_ptr<rio_file> file, ri_file& image) {
+  auto journal = std::make_unique<LocalJournal>(std::move(file));
+  if (!journal->GetEndPosition(ReadArchiveIdentity(image))) return journal;
+  AvailableSizeRequest available;
+  if (!SendOptionalRequest(Here(), image, available, resizer_errors::kReadFailed)) {
+    available.size = image.size();
+    ThrowIfReadFailed(Here(), image);
+  }
+  journal->SetLimit(available.size);
+  return journal;
 }
 
 }  // namespace resizer

@@ -2,10 +2,9 @@
 // (docs/formats/local_journal.md). The next backup learns them from here, without a look at the
 // image.
 //
-//   LocalJournal journal(std::move(file));
-//   if (journal.GetEndPosition(archive)) journal.SetLimit(valid_bytes);
-//   journal.ExportChunks(tables);
-//   journal.Init({archive, end});  // new entries follow the last one that was good
+//   auto journal = OpenJournal(std::move(file), image);
+//   journal->ExportChunks(tables);
+//   journal->Init({archive, end});  // new entries follow the last one that was good
 //
 // Failures are thrown.
 #pragma once
@@ -58,5 +57,11 @@ class LocalJournal {
   uint64_t valid_end_ = 0;                    // of the file: behind its last good entry
   std::vector<ChunkHashTable*> generations_;  // that were exported
 };
+
+// The identity of the archive that holds an image; 0 when it has none.
+uint64_t ReadArchiveIdentity(file_object& image);
+
+// The journal of `image`. One that belongs to another is not used before it is begun anew.
+std::unique_ptr<LocalJournal> OpenJournal(std::unique_ptr<rio_file> file, ri_file& image);
 
 }  // namespace resizer

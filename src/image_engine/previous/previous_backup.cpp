@@ -7,6 +7,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/consolidation/known_chunks.h"
+#include "image_engine/list/image_list_writer.h"
 #include "image_engine/reader/partition_data.h"
 
 namespace resizer {
@@ -116,13 +117,16 @@ ChunkGeometry ChooseChunkGeometry(const PartitionItem& partition, uint32_t secto
   }
 }
 
-void StartPointInTime(NewPointInTime& target, ImageFileWriter& writer, raccess_file& output,
-                      const LocalJournal::ImageState& state) {
+void StartPointInTime(NewPointInTime& target, const ImageStreamInfo& info, ImageFileWriter& writer,
+                      raccess_file& output) {
   writer.BeginAppend(output);
   AnnouncePointInTime(writer, target.items, target.first_item);
   if (target.deduplication == Deduplication::kOff) target.journal.reset();
+  if (target.journal) {
+    const uint64_t end = WriteProtectionEnd(writer, info);
+    target.journal->Init({ReadArchiveIdentity(output), end});
+  }
   writer.OpenSegment();
-  if (target.journal) target.journal->Init(state);
 }
 
 }  // namespace resizer

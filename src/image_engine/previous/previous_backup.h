@@ -2,7 +2,7 @@
 // was cut into chunks, where these lie, and which data need not be stored again.
 //
 //   LoadPreviousChunkMaps(target, partitions, true, cancel);
-//   StartPointInTime(target, writer, output, {archive, image_end});
+//   StartPointInTime(target, info, writer, output);
 //   const PreviousBackup previous = SelectPreviousBackup(target, partition, sectors_per_block);
 #pragma once
 
@@ -68,7 +68,8 @@ ChunkGeometry ChooseChunkGeometry(const PartitionItem& partition, uint32_t secto
                                   uint32_t chunk_size);
 
 // Lets `writer` append the point's data to `output`, and the journal go on or begin anew for it.
-void StartPointInTime(NewPointInTime& target, ImageFileWriter& writer, raccess_file& output,
-                      const LocalJournal::ImageState& state);
+// `info`: of the whole image.
+void StartPointInTime(NewPointInTime& target, const ImageStreamInfo& info, ImageFileWriter& writer,
+                      raccess_file& output);
 
 }  // namespace resizer
