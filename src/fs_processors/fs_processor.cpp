@@ -1,8 +1,8 @@
 #include "fs_processors/fs_processor.h"
 
+#include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/block_runs.h"
 #include "fs_processors/errors.h"
-#include "kernel/bytes.h"
 #include "kernel/random.h"
 
 namespace resizer {
@@ -162,10 +162,11 @@ void FSProcessor::Transfer(Fdisk::IoOperation operation, uint64_t position, uint
 }
 
 void FSProcessor::SetPlaceInBootSector(uint8_t* sector, uint32_t hidden_sector_base) const {
+  using namespace fat::boot_sector;  // NTFS has these fields, too
   const Fdisk::DiskGeometry& geometry = info_.drive->GetGeometry();
-  StoreLe<uint16_t>(sector + 24, geometry.sectors_per_track);
-  StoreLe<uint16_t>(sector + 26, geometry.highest_head + 1);
-  StoreLe<uint32_t>(sector + 28, static_cast<uint32_t>(info_.start_sector) - hidden_sector_base);
+  kSectorsPerTrack.Set(sector, geometry.sectors_per_track);
+  kHeads.Set(sector, geometry.highest_head + 1);
+  kHiddenSectors.Set(sector, static_cast<uint32_t>(info_.start_sector) - hidden_sector_base);
 }
 
 bool FSProcessor::SharesDriveWith(const FSProcessor& other) const {

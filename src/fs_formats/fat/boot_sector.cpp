@@ -26,8 +26,7 @@ bool ReadCommonFields(const uint8_t* sector, Layout& layout) {
   layout.reserved_sectors = boot_sector::kReservedSectors.Get(sector);
   layout.fat_count = boot_sector::kFatCount.Get(sector);
   if (boot_sector::kMedia.Get(sector) >= 0xf0) layout.media = boot_sector::kMedia.Get(sector);
-  return (sector[0] == 0xe9 || sector[0] == 0xeb) &&
-         boot_sector::kSignature.Get(sector) == boot_sector::kSignatureValue &&
+  return boot_sector::IsBootSector(sector) &&
          (sector_size != 0 ? sector_size : 512) == layout.sector_size &&
          std::has_single_bit(layout.cluster_size) && layout.cluster_size <= kLargestCluster &&
          layout.reserved_sectors != 0 && layout.fat_count != 0 && layout.fat_count <= kMostTables;

@@ -47,6 +47,11 @@ inline constexpr uint32_t kLabel = 71;     // 11 bytes
 inline constexpr uint32_t kKindName = 82;  // 8 bytes
 inline constexpr uint32_t kLowerBy = 28;
 
+// Whether a sector is one, of any of these kinds. It has 512 bytes or more.
+inline bool IsBootSector(const uint8_t* sector) {
+  return (sector[0] == 0xe9 || sector[0] == 0xeb) && kSignature.Get(sector) == kSignatureValue;
+}
+
 // Where a new FAT32 file system keeps these.
 inline constexpr uint32_t kInfoPosition = 1;  // sector
 inline constexpr uint32_t kCopyPosition = 6;  // sector

@@ -44,7 +44,6 @@ class FatPlacement {
   std::vector<uint32_t> RanksOf(uint32_t unit) const;
   // The sector of the source where a unit begins.
   uint64_t SourceSectorOf(uint32_t unit) const;
-  uint32_t units_per_cluster() const { return units_per_cluster_; }
 
   // Where the file or directory that begins in this cluster of the source begins now; kNoCluster
   // when nothing begins there.

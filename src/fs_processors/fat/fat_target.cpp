@@ -284,10 +284,7 @@ bool FATProcessor::AdaptBootSectorCopy(uint64_t position, const FATProcessor& so
   }
   AlignedBuffer copy(layout.sector_size);
   ReadSectors(sector, 1, copy.data());
-  const bool is_boot_sector =
-      (copy.data()[0] == 0xe9 || copy.data()[0] == 0xeb) &&
-      fat::boot_sector::kSignature.Get(copy.data()) == fat::boot_sector::kSignatureValue;
-  if (!is_boot_sector) return false;
+  if (!fat::boot_sector::IsBootSector(copy.data())) return false;
   if (source.GetKind() != GetKind()) {
     const fat::BootCode code = fat::DetectBootCode(source.GetKind(), copy.data());
     if (code.loader == fat::BootLoader::kNone) return false;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/errors.h"
 #include "kernel/aligned_buffer.h"
-#include "kernel/bytes.h"
 
 namespace resizer {
 
@@ -103,10 +103,7 @@ uint64_t NoFSProcessor::BootSectorCopy() const {
 
 // Answers whether it is a boot sector at all.
 bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base) const {
-  if (info_.sector_size < 512 || LoadLe<uint16_t>(sector + 510) != 0xaa55 ||
-      (sector[0] != 0xe9 && sector[0] != 0xeb)) {
-    return false;
-  }
+  if (info_.sector_size < 512 || !fat::boot_sector::IsBootSector(sector)) return false;
   SetPlaceInBootSector(sector, hidden_sector_base);
   return true;
 }

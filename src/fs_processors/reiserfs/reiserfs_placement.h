@@ -21,9 +21,6 @@ class ReiserPlacement {
   // ResizeImpossible when the target has too few blocks.
   ReiserPlacement(const ReiserVolume& source, const ReiserVolume& target, bool in_place);
 
-  // Nothing has another number than before, and all lies where it did.
-  bool nothing_changes() const { return nothing_changes_; }
-
   // By the order of the blocks in the source.
   size_t count() const { return blocks_.size(); }
   uint32_t source_block(size_t index) const { return blocks_[index]; }
@@ -42,7 +39,7 @@ class ReiserPlacement {
   std::vector<uint32_t> blocks_;
   std::vector<uint32_t> targets_;
   Bitmap stays_;
-  bool nothing_changes_ = false;
+  bool nothing_changes_ = false;  // all blocks keep their numbers and their places
 };
 
 }  // namespace resizer
