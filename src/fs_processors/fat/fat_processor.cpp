@@ -10,6 +10,7 @@ namespace resizer {
 
 namespace {
 
+constexpr std::string_view kNotInLabels = "*?.,;:/\\|+=<>[]\"";
 constexpr uint32_t kMostRootEntries = 0xffff;  // of FAT12 and FAT16
 
 }  // namespace
@@ -69,7 +70,13 @@ void FATProcessor::TakeLabel(const fat::ShortName& label) {
 }
 
 void FATProcessor::TakeLabel(std::u16string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
   std::string bytes = WideToOem(text.substr(0, label_.size()));
+  // Other systems would take the whole label away.
+  const auto is_forbidden = [](char c) {
+    return static_cast<uint8_t>(c) < ' ' || kNotInLabels.find(c) != kNotInLabels.npos;
+  };
+  std::ranges::replace_if(bytes, is_forbidden, '_');
   // A name that begins with this byte counts as deleted.
   if (!bytes.empty() && static_cast<uint8_t>(bytes[0]) == fat::entry::kDeleted) bytes[0] = 'x';
   fat::ShortName label = fat::kBlankName;

@@ -160,15 +160,16 @@ TEST(FatAnalysis, SetsTheLabel) {
     const std::string list = image.List();
     RecordingDisk disk(image.path());
     PartitionInfo info = Place(disk);
-    for (const std::u16string label : {u"NEW", u""}) {
+    for (const auto& [wanted, label] : std::map<std::u16string, std::u16string>{
+             {u"NEW", u"NEW"}, {u" a.b?\u65e5", u"a_b__"}, {u"", u""}}) {
       ResizeParameters parameters;
       parameters.set_label = true;
-      parameters.label = label;
+      parameters.label = wanted;
       SetVolumeLabel(info, parameters);
       EXPECT_EQ(info.label, label);
       image.ExpectSound();
       EXPECT_TRUE(image.Run("mlabel -s -i $img ::"));
-      EXPECT_EQ(image.output().find("NEW") != std::string::npos, !label.empty());
+      EXPECT_EQ(image.output().find("has no label") != std::string::npos, label.empty());
       EXPECT_EQ(image.List(), list);
     }
   }
