@@ -180,10 +180,11 @@ bool FSProcessor::Overlaps(const FSProcessor& other) const {
          theirs.start_sector < info_.start_sector + info_.file_system_sectors;
 }
 
-void FSProcessor::CheckCopiedCount() const {
+void FSProcessor::FinishCopy() {
   if (written_sectors_ + skipped_sectors_ != counted_sectors_) {
     ThrowInternalError(Here(), "Internal error: number of copied sectors differs from counted");
   }
+  progress_.Update(counted_sectors_);
 }
 
 Fdisk::SnapshotVolume& FSProcessor::snapshot() const {

@@ -130,8 +130,8 @@ class FSProcessor {
   // Tells a boot sector of FAT or NTFS the drive's geometry and how many sectors lie in front of
   // the partition, less `hidden_sector_base`.
   void SetPlaceInBootSector(uint8_t* sector, uint32_t hidden_sector_base = 0) const;
-  // A copy pass wrote exactly what it had counted.
-  void CheckCopiedCount() const;
+  // Ends a copy pass: it wrote exactly what it had counted, and its progress is complete.
+  void FinishCopy();
 
   // Questions to the drive, which must be a snapshot volume.
   void QuerySnapshot(const Fdisk::BlockLayout& layout, bool prepare);

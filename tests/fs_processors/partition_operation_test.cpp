@@ -239,6 +239,26 @@ TEST(FormatPartition, WipesStartAndEnd) {
   FormatPartition(small, {});
 }
 
+TEST(CopyPartition, ProgressReachesItsEnd) {
+  struct Recorder : ProgressCallback {
+    void Report(uint32_t reached, uint32_t, uint64_t, uint64_t) override { position = reached; }
+    uint32_t position = 0;
+  };
+  for (const FileSystemKind kind :
+       {FileSystemKind::kFat16, FileSystemKind::kFat32, FileSystemKind::kReiserFs,
+        FileSystemKind::kExt3, FileSystemKind::kNtfs}) {
+    SCOPED_TRACE(static_cast<int>(kind));
+    RecordingDisk source(80000), target(80000);
+    Recorder format, copy;
+    PartitionInfo made = Partition(source, 0, 80000);
+    FormatPartition(made, {.kind = kind, .progress = &format});
+    EXPECT_EQ(format.position, 1000u);
+    PartitionInfo copied = Partition(target, 0, 80000);
+    CopyPartition(copied, Partition(source, 0, 80000, kind), {.kind = kind, .progress = &copy});
+    EXPECT_EQ(copy.position, 1000u);
+  }
+}
+
 TEST(DetectProcessor, TriesTheOwnKindThenTheOthers) {
   RecordingDisk disk(1000);
   PartitionInfo info = Partition(disk, 0, 1000);

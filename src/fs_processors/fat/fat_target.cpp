@@ -160,7 +160,7 @@ void FATProcessor::WriteMetadata() {
   WriteNewDirectory(std::move(entries), root);
   WriteTables();
   WriteSectors(0, volume_.layout.reserved_sectors, reserved.data());
-  CheckCopiedCount();
+  FinishCopy();
 }
 
 void FATProcessor::CopyFrom(FSProcessor& source_processor) {
@@ -196,7 +196,7 @@ void FATProcessor::CopyFrom(FSProcessor& source_processor) {
   }
   WriteTables();
   WriteSectors(0, volume_.layout.reserved_sectors, reserved.data());
-  CheckCopiedCount();
+  FinishCopy();
   AdaptBootSectorCopies(source, placement);
 }
 

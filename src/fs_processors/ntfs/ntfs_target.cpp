@@ -62,7 +62,7 @@ void NTFSProcessor::WriteMetadata() {
   }
   std::ranges::copy(MakeBootSector(boot), area.data());
   WriteBootSectors(area);
-  CheckCopiedCount();
+  FinishCopy();
   volume_.SetGeometry(boot);
 }
 
@@ -82,7 +82,7 @@ void NTFSProcessor::CopyFrom(FSProcessor& source) {
   ntfs::StoreBootSector(copy.boot(), sector);
   WriteBootSectors(sector);
   counted_sectors_ += copy.unplanned_sectors();
-  CheckCopiedCount();
+  FinishCopy();
 
   for (size_t i = 1; i < boot_records.size(); ++i) {
     if (const auto place = copy.FindNewPlace(boot_records[i])) {

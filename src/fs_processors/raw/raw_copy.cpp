@@ -24,7 +24,7 @@ void NoFSProcessor::CopyFrom(FSProcessor& source) {
   const bool moves_up = same_drive && info_.start_sector > carried_.start_sector &&
                         info_.start_sector - carried_.start_sector < carried_.file_system_sectors;
   moves_up ? CopyBackwards(source) : CopyForwards(source);
-  CheckCopiedCount();
+  FinishCopy();
 }
 
 void NoFSProcessor::CopyForwards(FSProcessor& source) {

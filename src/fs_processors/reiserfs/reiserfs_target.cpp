@@ -172,7 +172,7 @@ void ReiserFSProcessor::WriteMetadata() {
   WriteJournal(fields);
   WriteRootNode(root);
   WriteBlock(layout.SuperblockBlock(), superblock);
-  CheckCopiedCount();
+  FinishCopy();
 }
 
 // A leaf with the root directory: what is known of it, and its entries for itself and its parent.
@@ -300,7 +300,7 @@ void ReiserFSProcessor::CopyFrom(FSProcessor& source_processor) {
     WideToUtf8Label(info_.label, {fields + kLabel, 16});
   }
   WriteBlock(layout.SuperblockBlock(), superblock);
-  CheckCopiedCount();
+  FinishCopy();
   info_.smallest_sector_count = end * info_.block_size;
 }
 
