@@ -154,7 +154,16 @@ class CopyPass {
     };
     plan.overlap = request_.overlap;
     plan.shift = shift_;
+    StartProgress(plan.contents.CountSetBits());
     OrderedCopy(source_, target_, std::move(plan)).Run();
+  }
+
+  // Most of what will be written is known by now. It is never more than the target uses.
+  void StartProgress(uint64_t blocks) {
+    const uint64_t most = used_.CountSetBits();
+    blocks = std::min(blocks + target_.geometry().CountFixedMetadata(), most);
+    FSProcessor& partition = target_.partition();
+    partition.progress().Start(blocks * target_.BlockSectors(), partition.info().sector_size);
   }
 
   // Inodes that keep their numbers.

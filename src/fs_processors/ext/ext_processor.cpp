@@ -185,8 +185,6 @@ void ExtProcessor::WriteMetadata() {
 void ExtProcessor::CopyFrom(FSProcessor& source) {
   auto* other = dynamic_cast<ExtProcessor*>(&source);
   if (!other || !other->usage_ || !target_) throw ResizeImpossible(Here());
-  const uint64_t used = info_.block_count - info_.free_blocks;
-  progress_.Start(used * info_.block_size, info_.sector_size);
   volume_.boot_block() = other->volume_.boot_block();
   CopyFileSystem({.source = other->volume_,
                   .usage = *other->usage_,
