@@ -157,7 +157,7 @@ void NTFSProcessor::SetPartitionInfo(const PartitionInfo& info) {
   if (!ntfs::IsValidClusterFactor(info_.block_size) || !fits) {
     ThrowInternalError(Here(), "Internal error: invalid NTFS partition information");
   }
-  if (info_.block_count > kMostClusters) throw LimitOf32Bit(Here());
+  if (!info_.drive && info_.block_count > kMostClusters) throw LimitOf32Bit(Here());
   info_.file_system_sectors = info_.drive ? info_.sector_count : info.sector_count;
 }
 
