@@ -146,6 +146,12 @@ void CachedVolume::FlushCache() {
   if (earlier) throw earlier;
 }
 
+void CachedVolume::Sync() {
+  Common::Error status;
+  device_.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
+  if (status) throw WithCause(Common::Error(Here(), file_errors::kWriteFailed), std::move(status));
+}
+
 void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too) {
   const uint64_t end = count > ~first ? ~uint64_t{0} : first + count;
   const auto next_dirty = [&]() -> BlockRef {

@@ -94,6 +94,9 @@ class CachedVolume {
   // All dirty blocks. Also throws what failed when blocks had to be written earlier to make room.
   void FlushCache();
 
+  // Makes durable what has reached the device.
+  void Sync();
+
  protected:
   // `device` holds the volume from `first_sector` on and outlives this object.
   CachedVolume(Fdisk::SimpleDisk& device, uint64_t first_sector, uint64_t sector_count,

@@ -37,10 +37,9 @@ HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
     : FileSystemDriverPosix(volume), read_only_(volume.filter.bit_count > 0) {
   VolumeHeader header = ReadHeader(kPosition);
   RequireSound(HasSoundSignature(header, SectorSize()), Here());
-  std::vector<Extent> journal_blocks;
+  HFSPlusJournal journal;
   if (kAttributes.Get(&header[0]) & kJournaled) {
-    HFSPlusJournal journal = ReadJournal(*this, volume.device, volume.first_sector, header);
-    journal_blocks = std::move(journal.blocks);
+    journal = ReadJournal(*this, volume.device, volume.first_sector, header);
     if (journal.replay) ReadThrough(std::move(journal.replay));
     header = ReadHeader(kPosition);
   }
@@ -49,8 +48,7 @@ HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
     RequireSound(IsSoundHeader(each, SectorSize(), SectorCount()), Here());
     read_only_ |= ForbidsWriting(each);
   }
-  stored_header_ = header;
-  metadata_.emplace(*this, header, std::move(journal_blocks));
+  metadata_.emplace(*this, header, std::move(journal));
 }
 
 HFSPlusDriver::~HFSPlusDriver() {
@@ -96,11 +94,13 @@ void HFSPlusDriver::Commit() {
   MarkMounted();
 }
 
-// Whoever finds the mark knows that the volume was left in the middle of changes.
+// Whoever finds the mark knows that the volume was left in the middle of changes. With a journal it
+// is sound even then.
 void HFSPlusDriver::MarkMounted() {
   VolumeHeader& header = metadata_->header;
   if (!marked_) {
-    uint32_t attributes = kAttributes.Get(&header[0]) | kInconsistent;
+    uint32_t attributes = kAttributes.Get(&header[0]);
+    if (!metadata_->HasJournal()) attributes |= kInconsistent;
     if (!IsBootable(header)) attributes &= ~kUnmounted;
     kAttributes.Set(&header[0], attributes);
     kLastMountedVersion.Set(&header[0], kThisDriver);
@@ -115,7 +115,6 @@ void HFSPlusDriver::MarkMounted() {
     read_only.SetSuberror(error);
     throw read_only;
   }
-  stored_header_ = header;
 }
 
 void HFSPlusDriver::MarkUnmounted() {
@@ -132,18 +131,7 @@ void HFSPlusDriver::MarkUnmounted() {
 
 void HFSPlusDriver::Flush() {
   FileSystemDriverPosix::Flush();
-  const auto store_header = [&] {
-    if (stored_header_ == metadata_->header) return;
-    kModifyDate.Set(&metadata_->header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
-    WriteHeader(kPosition, metadata_->header);
-    stored_header_ = metadata_->header;
-  };
-  store_header();
-  if (metadata_->HasRetired()) {
-    metadata_->FreeRetired();
-    FlushCache();
-    store_header();
-  }
+  metadata_->Store();
 }
 
 i_dir::space HFSPlusDriver::GetSpaceInfo() {

@@ -1,8 +1,8 @@
 // Reads and writes HFS+ and HFSX volumes.
 //
 // A volume that was left in the middle of changes, is locked, or shows only some of its objects is
-// read-only. A journal is replayed before the first change; after that the volume is changed in
-// place, and marked as in use until the driver goes.
+// read-only. A journal is replayed before the first change, and keeps the volume sound after it. A
+// volume without one is marked as in the middle of changes until the driver goes.
 #pragma once
 
 #include <map>
@@ -51,8 +51,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   void MarkUnmounted();
 
   bool read_only_;
-  bool marked_ = false;         // as mounted, in memory
-  VolumeHeader stored_header_;  // as it is on the device
+  bool marked_ = false;  // as mounted, in memory
   std::optional<HFSPlusMetadata> metadata_;
   std::map<uint32_t, std::weak_ptr<HFSPlusFileObject>> open_files_;
 };

@@ -113,12 +113,8 @@ class JournalReader {
     return bytes;
   }
 
-  static uint32_t HeaderChecksum(const Bytes& header) {
-    return ChecksumWithout(journal_header::kChecksum,
-                           Bytes(header.begin(), header.begin() + journal_header::kSize));
-  }
   static Bytes Checked(Bytes header) {
-    journal_header::kChecksum.Set(&header[0], HeaderChecksum(header));
+    UpdateHeaderChecksum(header);
     return header;
   }
 
@@ -135,8 +131,7 @@ class JournalReader {
                      list_size_ % sector_size_ == 0 &&
                      journal_header::kHeaderSize.Get(header) == sector_size_ &&
                      in_ring(journal_header::kStart.Get(header)) &&
-                     in_ring(journal_header::kEnd.Get(header)) &&
-                     journal_header::kChecksum.Get(header) == HeaderChecksum(header_),
+                     in_ring(journal_header::kEnd.Get(header)) && header_ == Checked(header_),
                  Here());
   }
 
@@ -223,14 +218,17 @@ class JournalReader {
 HFSPlusJournal ReadJournal(CachedVolume& volume, Fdisk::SimpleDisk& device, uint64_t first_sector,
                            const VolumeHeader& header) {
   JournalReader reader(volume, header);
-  HFSPlusJournal journal{reader.blocks(), nullptr};
   resizer::RemapTable copies;
-  if (reader.NeedsInitialisation()) {
-    journal.replay =
-        std::make_unique<Replay>(device, first_sector, std::move(copies), reader.FirstHeader());
-  } else if (reader.ReadTransactions(copies)) {
-    journal.replay =
-        std::make_unique<Replay>(device, first_sector, std::move(copies), reader.EmptyHeader());
+  const bool is_new = reader.NeedsInitialisation();
+  const bool is_empty = !is_new && !reader.ReadTransactions(copies);
+  std::vector<ClosingWrite> closing_writes = is_new ? reader.FirstHeader() : reader.EmptyHeader();
+
+  HFSPlusJournal journal{reader.blocks(), nullptr, nullptr};
+  const ClosingWrite& empty_header = closing_writes[0];
+  journal.log = std::make_unique<JournalLog>(volume, empty_header.sector, empty_header.bytes);
+  if (!is_empty) {
+    journal.replay = std::make_unique<Replay>(device, first_sector, std::move(copies),
+                                              std::move(closing_writes));
   }
   return journal;
 }

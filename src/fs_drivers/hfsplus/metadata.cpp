@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
+#include "fs_formats/hfsplus/date.h"
 
 namespace hfsplus {
 
@@ -11,6 +13,8 @@ namespace {
 // Small enough to be cached by the dozen, and never more than a block of the volume.
 constexpr uint32_t kLargestUnit = 8192;
 
+constexpr uint64_t kMostHeldBack = 2 << 20;  // bytes; a quarter of the smallest journal
+
 uint32_t UnitSectors(const CachedVolume& volume, uint32_t block_size) {
   return std::max(1u, std::min(block_size, kLargestUnit) / volume.SectorSize());
 }
@@ -18,7 +22,7 @@ uint32_t UnitSectors(const CachedVolume& volume, uint32_t block_size) {
 }  // namespace
 
 HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volume_header,
-                                 std::vector<Extent> journal)
+                                 HFSPlusJournal journal)
     : header(volume_header),
       volume_(volume),
       blocks_(volume, UnitSectors(volume, block_size())),
@@ -68,14 +72,55 @@ void HFSPlusMetadata::FreeLater(std::span<const Extent> blocks) {
   retired_.insert(retired_.end(), blocks.begin(), blocks.end());
 }
 
-void HFSPlusMetadata::FreeRetired() {
+void HFSPlusMetadata::Store() {
+  StoreChanges();
+  if (retired_.empty()) return;
   const std::vector<Extent> blocks = std::exchange(retired_, {});
   Change([&] { allocation_.Free(blocks); });
+  StoreChanges();
+}
+
+void HFSPlusMetadata::StoreChanges() {
+  volume_.FlushCache();
+  if (blocks_.changes().empty()) {
+    if (journal_.log) journal_.log->Clear();  // may have failed before
+    return;
+  }
+  volume_header::kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
+  StageHeader(0);
+  if (!journal_.log) return blocks_.Store();
+  if (journal_.log->Write(blocks_.changes())) {
+    blocks_.Store();
+    return journal_.log->Clear();
+  }
+  // Too much for the journal, so the volume must tell that it may be unsound.
+  StageHeader(volume_header::kInconsistent);
+  blocks_.Store();
+  journal_.log->Clear();
+  StageHeader(0);
+  blocks_.Store();
+}
+
+void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
+  VolumeHeader staged = header;
+  const uint32_t attributes = volume_header::kAttributes.Get(&header[0]) | further_attributes;
+  volume_header::kAttributes.Set(&staged[0], attributes);
+  blocks_.Write(volume_header::kPosition, staged);
+  blocks_.Apply();
+}
+
+// The change has happened, so whoever flushes hears of a failure.
+void HFSPlusMetadata::StoreWhenMuch() {
+  if (blocks_.changes().size() * blocks_.UnitBytes() < kMostHeldBack) return;
+  try {
+    Store();
+  } catch (const Common::Error&) {
+  }
 }
 
 std::vector<Extent> HFSPlusMetadata::ReservedBlocks() {
   const uint64_t header_end = volume_header::kPosition + volume_header::kSize;
-  std::vector<Extent> reserved = journal_;
+  std::vector<Extent> reserved = journal_.blocks;
   reserved.push_back({0, static_cast<uint32_t>((header_end + block_size() - 1) / block_size())});
   for (const SpecialFile* file : AllFiles()) {
     const auto extents = file->extents().extents();

@@ -15,6 +15,7 @@
 #include "fs_drivers/hfsplus/attributes_file.h"
 #include "fs_drivers/hfsplus/catalog_file.h"
 #include "fs_drivers/hfsplus/extents_overflow_file.h"
+#include "fs_drivers/hfsplus/journal.h"
 #include "fs_drivers/hfsplus/special_file.h"
 #include "fs_drivers/hfsplus/staged_blocks.h"
 #include "fs_formats/hfsplus/volume_header.h"
@@ -24,11 +25,9 @@ namespace hfsplus {
 class HFSPlusMetadata {
  public:
   // `volume_header` was checked. Throws when the files that it describes are damaged or missing.
-  // `journal` are the blocks of the journal, if there is one.
-  HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volume_header,
-                  std::vector<Extent> journal);
+  HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volume_header, HFSPlusJournal journal);
 
-  // As it should be on the volume; the driver writes it.
+  // As it should be on the volume.
   VolumeHeader header;
 
   uint32_t block_size() const { return volume_header::kBlockSize.Get(&header[0]); }
@@ -62,12 +61,16 @@ class HFSPlusMetadata {
     }
     for (SpecialFile* file : AllFiles()) file->Accept();
     allocation_.Accept();
+    StoreWhenMuch();
   }
 
-  // Blocks that the volume on the device still needs until it has been flushed; then FreeRetired().
+  // Writes all changes to the volume, behind the contents of files. On a volume with a journal that
+  // happens whole or not at all.
+  void Store();
+  bool HasJournal() const { return journal_.log != nullptr; }
+
+  // Blocks that the volume on the device still needs until the next Store().
   void FreeLater(std::span<const Extent> blocks);
-  bool HasRetired() const { return !retired_.empty(); }
-  void FreeRetired();
 
   // What is never free, whatever the bitmap says.
   std::vector<Extent> ReservedBlocks();
@@ -82,10 +85,13 @@ class HFSPlusMetadata {
   };
   void Begin();
   void Undo(const Before& before);
+  void StoreWhenMuch();
+  void StoreChanges();
+  void StageHeader(uint32_t further_attributes);
 
   CachedVolume& volume_;
   StagedBlocks blocks_;
-  const std::vector<Extent> journal_;
+  const HFSPlusJournal journal_;
   SpecialFile extents_file_;
   SpecialFile allocation_file_;
   SpecialFile catalog_file_;

@@ -1,6 +1,8 @@
 #include "fs_drivers/hfsplus/staged_blocks.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace hfsplus {
 
@@ -24,13 +26,21 @@ BlockRef StagedBlocks::GetUnit(uint64_t position) {
   return volume_.GetBlock(position / UnitBytes() * unit_sectors_, unit_sectors_);
 }
 
+const std::vector<uint8_t>* StagedBlocks::FindNewest(uint64_t sector) const {
+  for (const ChangedBlocks* blocks : {&staged_, &changes_}) {
+    const auto found = blocks->find(sector);
+    if (found != blocks->end()) return &found->second;
+  }
+  return nullptr;
+}
+
 void StagedBlocks::Read(uint64_t position, std::span<uint8_t> bytes) {
   ForEachUnit(UnitBytes(), position, bytes, [&](uint64_t unit, uint64_t place, auto part) {
-    const auto staged = staged_.find(unit);
-    if (staged != staged_.end()) {
-      std::copy_n(&staged->second[place], part.size(), part.begin());
+    const uint64_t sector = unit * unit_sectors_;
+    if (const std::vector<uint8_t>* newest = FindNewest(sector)) {
+      std::copy_n(&(*newest)[place], part.size(), part.begin());
     } else {
-      const BlockRef block = volume_.GetBlock(unit * unit_sectors_, unit_sectors_);
+      const BlockRef block = volume_.GetBlock(sector, unit_sectors_);
       std::copy_n(&block.bytes()[place], part.size(), part.begin());
     }
   });
@@ -38,29 +48,34 @@ void StagedBlocks::Read(uint64_t position, std::span<uint8_t> bytes) {
 
 void StagedBlocks::Write(uint64_t position, std::span<const uint8_t> bytes) {
   ForEachUnit(UnitBytes(), position, bytes, [&](uint64_t unit, uint64_t place, auto part) {
-    auto staged = staged_.find(unit);
+    const uint64_t sector = unit * unit_sectors_;
+    auto staged = staged_.find(sector);
     if (staged == staged_.end()) {
-      const BlockRef block = volume_.GetBlock(unit * unit_sectors_, unit_sectors_);
-      const auto present = block.bytes().first(UnitBytes());
-      staged = staged_.emplace(unit, std::vector<uint8_t>(present.begin(), present.end())).first;
+      std::vector<uint8_t> present(UnitBytes());
+      Read(unit * UnitBytes(), present);
+      staged = staged_.emplace(sector, std::move(present)).first;
     }
     std::ranges::copy(part, &staged->second[place]);
   });
 }
 
 void StagedBlocks::Apply() {
-  std::vector<BlockRef> blocks;
-  blocks.reserve(staged_.size());
-  for (const auto& [unit, bytes] : staged_) {
-    blocks.push_back(volume_.GetBlock(unit * unit_sectors_, unit_sectors_));
-    volume_.PrepareBlockWrite(blocks.back());
-  }
-  auto block = blocks.begin();
-  for (const auto& [unit, bytes] : staged_) {
-    std::ranges::copy(bytes, block->bytes().begin());
-    (block++)->MarkDirty();
-  }
-  staged_.clear();
+  staged_.merge(changes_);  // keeps the newer ones
+  changes_ = std::exchange(staged_, {});
+}
+
+// Without a journal a device may fail on the way for good. Least is lost then when the volume
+// header comes first, as it tells where the trees lie, and new nodes, which lie behind others, come
+// before those that refer to them.
+void StagedBlocks::Store() {
+  const auto write = [&](const ChangedBlocks::value_type& block) {
+    volume_.DropBlock(block.first);  // older, and clean
+    volume_.WriteSectors(block.second.data(), block.first, unit_sectors_);
+  };
+  if (changes_.empty()) return;
+  write(*changes_.begin());
+  for (auto block = changes_.rbegin(); block != std::prev(changes_.rend()); ++block) write(*block);
+  changes_.clear();
 }
 
 }  // namespace hfsplus

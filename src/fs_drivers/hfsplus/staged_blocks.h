@@ -1,15 +1,16 @@
 // Metadata of a volume, byte by byte, with changes that are held back until they are whole.
 //
-// What was written is read back at once, but reaches the volume's cached blocks only with Apply().
-// So an operation that fails on its way leaves the volume as it was.
+// What was written is read back at once, but counts only with Apply(), so an operation that fails
+// on its way changes nothing; and reaches the volume only with Store(), so that a volume with a
+// journal is sound at any time.
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <span>
 #include <vector>
 
 #include "fs_drivers/cached_volume.h"
+#include "fs_drivers/hfsplus/journal_log.h"
 
 namespace hfsplus {
 
@@ -27,14 +28,22 @@ class StagedBlocks {
   void Read(uint64_t position, std::span<uint8_t> bytes);
   void Write(uint64_t position, std::span<const uint8_t> bytes);
 
-  // All or, when it throws, nothing.
+  // Keeps what was written since the last call, or drops it.
   void Apply();
   void Drop() { staged_.clear(); }
 
+  // What Store() has to write.
+  const ChangedBlocks& changes() const { return changes_; }
+  void Store();
+
  private:
+  // The newest bytes of a unit, null when they are those of the volume.
+  const std::vector<uint8_t>* FindNewest(uint64_t sector) const;
+
   CachedVolume& volume_;
   const uint32_t unit_sectors_;
-  std::map<uint64_t, std::vector<uint8_t>> staged_;  // by number of the unit
+  ChangedBlocks staged_;
+  ChangedBlocks changes_;
 };
 
 }  // namespace hfsplus

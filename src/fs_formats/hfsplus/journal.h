@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "fs_formats/fields.h"
 #include "fs_formats/hfsplus/big_endian.h"
@@ -42,6 +43,7 @@ inline constexpr uint32_t kEndianValue = 0x12345678;
 
 namespace block_list {
 using fs_formats::Field;
+inline constexpr Field<uint16_t> kMostBlocks{0};
 inline constexpr Field<uint16_t> kBlockCount{2};  // entries, with the first, which names no block
 inline constexpr Field<uint32_t> kBytesUsed{4};   // by the list's area and the contents
 inline constexpr Field<uint32_t> kChecksum{8};    // of the first 32 bytes
@@ -76,6 +78,12 @@ uint32_t ChecksumWithout(fs_formats::Field<uint32_t> field, Record record) {
   JournalChecksum checksum;
   checksum.Add(record);
   return checksum.Get();
+}
+
+// `header` begins with that of a journal.
+inline void UpdateHeaderChecksum(std::vector<uint8_t>& header) {
+  const std::vector<uint8_t> fields(header.begin(), header.begin() + journal_header::kSize);
+  journal_header::kChecksum.Set(&header[0], ChecksumWithout(journal_header::kChecksum, fields));
 }
 
 }  // namespace hfsplus

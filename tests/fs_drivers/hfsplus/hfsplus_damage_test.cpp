@@ -107,32 +107,30 @@ TEST(HfsPlusDamage, HarmsNobody) {
   }
 }
 
-// A device that fails one write, whichever it is, loses nothing that was there before.
-TEST(HfsPlusDamage, AFailedWriteLosesNothingOlder) {
-  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192");
-  Fill(*volume.Mount());
-  fixtures::RecordingDisk& disk = volume.disk();
-  const Bytes before = disk.Read(0, kSize / 512);
-  const Bytes expected(12000, 'f');
+// A life in which a device fails: files are made, renamed and extended.
+class HfsPlusFailure : public testing::Test {
+ protected:
+  void Prepare(uint64_t size, const std::string& options) {
+    volume.emplace(size, "--clump 8192 " + options);
+    Fill(*volume->Mount());
+    before = disk().Read(0, size / 512);
+    Live();
+    writes = disk().writes().size();
+  }
 
-  uint64_t writes = 1;
-  for (uint64_t failing = 0; failing < writes; failing += 1 + failing / 8) {
-    SCOPED_TRACE(failing);
-    disk.Write(0, before);
-    disk.ForgetWrites();
-    disk.Fail(Fdisk::IoOperation::kWrite, failing);
-    {
-      auto driver = volume.Mount();
-      const auto root = driver->GetDirectoryObject(0);
-      for (int i = 100; i < 160; ++i) Try([&] { root->CreateFile(Name(i)); });
-      for (int i = 0; i < 10; ++i) Try([&] { root->Rename(Name(i), *root, Name(i + 200)); });
-      Try([&] { driver->Flush(); });
-      Try([&] { root->OpenFileByName(Name(20))->Write(expected.data(), 12000, 12000); });
-    }
-    writes = disk.writes().size();
-    disk.Fail(Fdisk::IoOperation::kWrite, ~uint64_t{0});
+  void Live() {
+    disk().ForgetWrites();
+    auto driver = volume->Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int i = 100; i < 160; ++i) Try([&] { root->CreateFile(Name(i)); });
+    for (int i = 0; i < 10; ++i) Try([&] { root->Rename(Name(i), *root, Name(i + 200)); });
+    Try([&] { driver->Flush(); });
+    Try([&] { root->OpenFileByName(Name(20))->Write(expected.data(), 12000, 12000); });
+  }
 
-    auto driver = volume.Mount();
+  void ExpectAllOlderFiles() {
+    disk().Heal();
+    auto driver = volume->Mount();
     const auto root = driver->GetDirectoryObject(0);
     for (int i = 0; i < 40; ++i) {
       std::shared_ptr<FileSystemDriver::FileObject> file;
@@ -142,6 +140,37 @@ TEST(HfsPlusDamage, AFailedWriteLosesNothingOlder) {
       ASSERT_EQ(file->Read(bytes.data(), 0, bytes.size()), bytes.size());
       EXPECT_TRUE(bytes == expected) << i;
     }
+  }
+
+  fixtures::RecordingDisk& disk() { return volume->disk(); }
+
+  std::optional<fixtures::HfsPlusVolume> volume;
+  Bytes before;
+  uint64_t writes = 0;
+  const Bytes expected = Bytes(12000, 'f');
+};
+
+TEST_F(HfsPlusFailure, OfOneWriteLosesNothingOlder) {
+  Prepare(kSize, "--block 512");
+  for (uint64_t failing = 0; failing < writes; failing += 1 + failing / 8) {
+    SCOPED_TRACE(failing);
+    disk().Write(0, before);
+    disk().Fail(Fdisk::IoOperation::kWrite, failing);
+    Live();
+    ExpectAllOlderFiles();
+  }
+}
+
+TEST_F(HfsPlusFailure, ForGoodLeavesAVolumeWithAJournalSound) {
+  Prepare(12 << 20, "--journal");
+  for (uint64_t failing = 0; failing < writes; failing += 1 + failing) {
+    SCOPED_TRACE(failing);
+    disk().Write(0, before);
+    disk().FailForGood(Fdisk::IoOperation::kWrite, failing);
+    Live();
+    ExpectAllOlderFiles();
+    volume->Mount()->GetDirectoryObject(0)->CreateFile(u"later");
+    volume->Check();
   }
 }
 

@@ -331,7 +331,7 @@ TEST(HfsPlusDriver, CaseCountsWhereTheVolumeSaysSo) {
 }
 
 TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
-  HfsPlusVolume volume(20 << 20, "--journal");
+  HfsPlusVolume volume(20 << 20);
   EXPECT_EQ(Names(*volume.Mount()->OpenRootDirectory()), std::vector<std::string>());
   EXPECT_EQ(volume.disk().writes(), std::vector<fixtures::SectorRange>());
 

@@ -226,11 +226,13 @@ TEST_F(HfsPlusJournal, DamageIsRefused) {
 }
 
 // What another system would have logged to turn one state of a volume into another.
-std::vector<JournalWriter::Block> Changes(const Bytes& before, const Bytes& after) {
+std::vector<JournalWriter::Block> Changes(const JournalWriter& journal, const Bytes& before,
+                                          const Bytes& after) {
   std::vector<JournalWriter::Block> blocks;
   for (size_t i = 0; i < before.size(); i += kSector) {
     const std::span sector = std::span(after).subspan(i, kSector);
-    if (std::ranges::equal(std::span(before).subspan(i, kSector), sector)) continue;
+    const bool is_journal = i / kSector - journal.first() < journal.size() / kSector;
+    if (is_journal || std::ranges::equal(std::span(before).subspan(i, kSector), sector)) continue;
     if (blocks.empty() || blocks.back().sector * kSector + blocks.back().content.size() != i) {
       blocks.emplace_back(i / kSector, Bytes());
     }
@@ -257,15 +259,11 @@ TEST_F(HfsPlusJournal, AFailedReplayLosesNothing) {
   const Bytes newest = state();
   disk.Write(0, oldest);
   JournalWriter journal(disk, kSector);
-  journal.Add(Changes(oldest, older));
-  journal.Add(Changes(older, newest));
+  journal.Add(Changes(journal, oldest, older));
+  journal.Add(Changes(journal, older, newest));
   const Bytes pending = state();
 
   const auto change = [&] { volume.Mount()->GetDirectoryObject(0)->CreateFile(u"new"); };
-  const auto is_marked = [&] {
-    return (hfsplus::volume_header::kAttributes.Get(&disk.Read(2, 1)[0]) &
-            hfsplus::volume_header::kInconsistent) != 0;
-  };
   disk.ForgetWrites();
   change();
   const uint64_t writes = disk.writes().size();
@@ -278,10 +276,7 @@ TEST_F(HfsPlusJournal, AFailedReplayLosesNothing) {
       CodeOf(change);
       disk.Heal();
 
-      // Until the journal is on the volume, it can be replayed again.
-      const bool can_write = !is_marked();
-      EXPECT_TRUE(can_write || journal.IsEmpty());
-      EXPECT_EQ(CodeOf(change), can_write ? 0 : file_errors::kReadOnly.code);
+      EXPECT_EQ(CodeOf(change), 0);
       auto driver = volume.Mount();
       for (const auto& [name, text] : contents) {
         std::string read(text.size() + 1, 0);
@@ -295,6 +290,50 @@ TEST_F(HfsPlusJournal, AFailedReplayLosesNothing) {
       EXPECT_EQ(volume.image().output(), "afs");
     }
   }
+}
+
+// More than the ring holds at once, one after the other.
+TEST_F(HfsPlusJournal, TakesChangesOfThisDriverAgainAndAgain) {
+  fixtures::RecordingDisk& disk = volume.disk();
+  const auto name = [](int i) { return std::u16string(100, static_cast<char16_t>(u'0' + i)); };
+  for (int round = 0; round < 3; ++round) {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int i = 0; i < 130; ++i) {
+      CodeOf([&] { root->CreateFile(name(i)); });
+      // The last flush gets as far as the journal, or not.
+      if (i == 129) disk.FailForGood(Fdisk::IoOperation::kWrite, round);
+      CodeOf([&] { driver->Flush(); });
+      if (i < 129) CodeOf([&] { root->DeleteFile(name(i)); });
+    }
+    driver = nullptr;
+    disk.Heal();
+    driver = volume.Mount();
+    EXPECT_EQ(CodeOf([&] { driver->GetDirectoryObject(0)->CreateFile(u"later"); }), 0);
+    EXPECT_EQ(Letters(*driver), std::string(24, 'a'));
+    driver = nullptr;
+    volume.Check();
+  }
+}
+
+TEST_F(HfsPlusJournal, ChangesThatItCannotTakeMarkTheVolume) {
+  fixtures::RecordingDisk& disk = volume.disk();
+  const auto change = [&] {
+    auto driver = volume.Mount();
+    const Bytes bytes(9 << 20);
+    // Somewhere among the free blocks.
+    driver->metadata().Change([&] { driver->metadata().blocks().Write(10 << 20, bytes); });
+    driver->Flush();
+  };
+  const auto can_write = [&] {
+    return CodeOf([&] { volume.Mount()->GetDirectoryObject(0)->CreateFile(u"new"); }) == 0;
+  };
+  change();
+  EXPECT_TRUE(can_write());
+  disk.FailForGood(Fdisk::IoOperation::kWrite, 100);
+  CodeOf(change);
+  disk.Heal();
+  EXPECT_FALSE(can_write());
 }
 
 TEST_F(HfsPlusJournal, ANewOneIsInitialisedWithTheFirstChange) {

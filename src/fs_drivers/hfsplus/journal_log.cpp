@@ -1,0 +1,90 @@
+#include "fs_drivers/hfsplus/journal_log.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "fs_formats/hfsplus/journal.h"
+
+namespace hfsplus {
+
+using namespace journal_header;
+
+JournalLog::JournalLog(CachedVolume& volume, uint64_t first_sector, Bytes header)
+    : volume_(volume), first_sector_(first_sector), header_(std::move(header)) {}
+
+bool JournalLog::Write(const ChangedBlocks& blocks) {
+  // Besides the blocks, a list has its own fields and an entry that names none.
+  const ptrdiff_t most = kListSize.Get(&header_[0]) / block_list::kEntrySize - 2;
+  Bytes log;
+  for (auto first = blocks.begin(); first != blocks.end();) {
+    const auto last = std::next(first, std::min(most, std::distance(first, blocks.end())));
+    AppendTransaction(first, last, log);
+    first = last;
+  }
+  const uint64_t start = kStart.Get(&header_[0]), end = kEnd.Get(&header_[0]);
+  const uint64_t ring = kJournalSize.Get(&header_[0]) - kHeaderSize.Get(&header_[0]);
+  const uint64_t used = end >= start ? end - start : ring - (start - end);
+  if (log.size() >= ring - used) return false;
+
+  Bytes header = header_;
+  kEnd.Set(&header[0], WriteRing(end, log));
+  volume_.Sync();
+  StoreHeader(std::move(header));
+  return true;
+}
+
+void JournalLog::Clear() {
+  const uint64_t end = kEnd.Get(&header_[0]);
+  if (kStart.Get(&header_[0]) == end) return;
+  volume_.Sync();
+  Bytes header = header_;
+  kStart.Set(&header[0], end);
+  StoreHeader(std::move(header));
+}
+
+void JournalLog::AppendTransaction(ChangedBlocks::const_iterator first,
+                                   ChangedBlocks::const_iterator last, Bytes& log) const {
+  const size_t begin = log.size();
+  const uint32_t list_size = kListSize.Get(&header_[0]);
+  Bytes list(list_size);
+  log.resize(begin + list_size);
+  size_t count = 1;
+  for (; first != last; ++first) {
+    const auto& [sector, bytes] = *first;
+    JournalChecksum checksum;
+    checksum.Add(bytes);
+    uint8_t* const entry = &list[++count * block_list::kEntrySize];
+    block_list::kSector.Set(entry, sector);
+    block_list::kSize.Set(entry, static_cast<uint32_t>(bytes.size()));
+    block_list::kBlockChecksum.Set(entry, checksum.Get());
+    log.insert(log.end(), bytes.begin(), bytes.end());
+  }
+  block_list::kMostBlocks.Set(&list[0],
+                              static_cast<uint16_t>(list_size / block_list::kEntrySize - 1));
+  block_list::kBlockCount.Set(&list[0], static_cast<uint16_t>(count));
+  block_list::kBytesUsed.Set(&list[0], static_cast<uint32_t>(log.size() - begin));
+  block_list::kFlags.Set(&list[0], block_list::kBlocksHaveChecksums);
+  const Bytes checked(list.begin(), list.begin() + block_list::kChecked);
+  block_list::kChecksum.Set(&list[0], ChecksumWithout(block_list::kChecksum, checked));
+  std::ranges::copy(list, log.begin() + static_cast<ptrdiff_t>(begin));
+}
+
+uint64_t JournalLog::WriteRing(uint64_t position, const Bytes& bytes) {
+  const uint64_t sector_size = volume_.SectorSize();
+  const uint64_t size = kJournalSize.Get(&header_[0]), ring_start = kHeaderSize.Get(&header_[0]);
+  const uint64_t first = std::min<uint64_t>(bytes.size(), size - position);
+  const uint64_t rest = bytes.size() - first;
+  volume_.WriteSectors(bytes.data(), first_sector_ + position / sector_size, first / sector_size);
+  volume_.WriteSectors(bytes.data() + first, first_sector_ + ring_start / sector_size,
+                       rest / sector_size);
+  return position + first < size ? position + first : ring_start + rest;
+}
+
+void JournalLog::StoreHeader(Bytes header) {
+  UpdateHeaderChecksum(header);
+  volume_.WriteSectors(header.data(), first_sector_, 1);
+  volume_.Sync();
+  header_ = std::move(header);
+}
+
+}  // namespace hfsplus
