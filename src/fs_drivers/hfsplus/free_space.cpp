@@ -26,8 +26,7 @@ FreeSpace::Runs::const_iterator FreeSpace::FirstBehind(uint32_t block) const {
   return run;
 }
 
-uint32_t FreeSpace::Add(Extent blocks) {
-  const uint32_t before = total_;
+void FreeSpace::Add(Extent blocks) {
   uint64_t start = blocks.start, end = blocks.End();
   // Every run that overlaps or touches becomes part of the new one.
   for (;;) {
@@ -38,7 +37,6 @@ uint32_t FreeSpace::Add(Extent blocks) {
     Erase(runs_.find(run->first));
   }
   Insert(static_cast<uint32_t>(start), static_cast<uint32_t>(end - start));
-  return total_ - before;
 }
 
 void FreeSpace::Remove(Extent blocks) {

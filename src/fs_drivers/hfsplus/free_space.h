@@ -16,8 +16,8 @@ class FreeSpace {
   uint32_t total() const { return total_; }
   uint32_t FirstFree() const { return runs_.empty() ? 0 : runs_.begin()->first; }  // 0: none
 
-  // Some of them may be free already. Answers how many were not.
-  uint32_t Add(Extent blocks);
+  // Some of them may be free already.
+  void Add(Extent blocks);
   // Some of them may be taken already.
   void Remove(Extent blocks);
 

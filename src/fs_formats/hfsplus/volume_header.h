@@ -35,7 +35,6 @@ inline constexpr Field<uint32_t> kFreeBlocks{48};
 inline constexpr Field<uint32_t> kNextAllocation{52};
 inline constexpr Field<uint32_t> kNextCatalogId{64};
 inline constexpr Field<uint32_t> kWriteCount{68};
-inline constexpr Field<uint64_t> kEncodingsBitmap{72};
 inline constexpr size_t kFinderInfo =
     80;  // eight u32; the folders 0, 1 and 5 make a volume bootable
 
