@@ -69,6 +69,7 @@ struct ManyFiles : fixtures::DiskImage {
     for (const uint32_t copy : {0, 1}) {
       disk.Write(info.fat.reserved_sectors + copy * info.fat.sectors_per_fat, table);
     }
+    CacheInLargePieces(*this);
   }
 };
 

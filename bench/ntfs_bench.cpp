@@ -16,6 +16,7 @@ struct ManyFiles : fixtures::DiskImage {
     const bool made = Run("mkntfs -F -Q -q -c 4096 $img && python3 " ZAR_TESTS
                           "/fixtures/ntfs_files.py fill $img 4096 200000");
     if (!made) throw std::runtime_error(output());
+    CacheInLargePieces(*this);
   }
 };
 

@@ -20,6 +20,12 @@ inline PartitionInfo WholeDisk(fixtures::RecordingDisk& disk) {
   return info;
 }
 
+// The system caches a file in pieces as large as its writes were, and reads small ones slowly.
+// Makes the image like the file that cp copies.
+inline void CacheInLargePieces(fixtures::DiskImage& image) {
+  image.Run("cat $img > again && mv again $img");
+}
+
 inline void MeasureAnalysis(benchmark::State& state, fixtures::DiskImage& image) {
   fixtures::RecordingDisk disk(image.path());
   for (auto _ : state) {

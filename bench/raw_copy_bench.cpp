@@ -30,6 +30,8 @@ class Drive : public fixtures::RecordingDisk {
     std::this_thread::sleep_until(start + std::chrono::microseconds(count * 512 / speed_));
   }
 
+  bool TakesCallsAtOnce() const override { return speed_ == 0; }
+
  private:
   const uint64_t speed_;
 };

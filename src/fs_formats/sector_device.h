@@ -30,9 +30,11 @@ class SimpleDisk {
   const DiskGeometry& GetGeometry() const { return geometry_; }
 
   // Position and count are sectors. Never throws: a failure is stored in `status`, which is empty
-  // after success. Nobody calls it from two threads at once unless the class allows it.
+  // after success. Nobody calls it from two threads at once unless the class allows it below.
   virtual void Io(Common::Error& status, IoOperation operation, uint64_t position, void* buffer,
                   uint64_t count) = 0;
+  // Whether Io may read and write different sectors on several threads at once.
+  virtual bool TakesCallsAtOnce() const { return false; }
 
  protected:
   SimpleDisk() = default;

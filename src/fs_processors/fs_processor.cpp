@@ -127,6 +127,11 @@ void FSProcessor::ReadBlockList(std::span<const uint64_t> blocks, void* buffer) 
 void FSProcessor::WriteBlockList(std::span<const uint64_t> blocks, const void* buffer) {
   TransferBlocks(Fdisk::IoOperation::kWrite, blocks,
                  static_cast<uint8_t*>(const_cast<void*>(buffer)));
+  UpdateProgress();
+}
+
+void FSProcessor::UpdateProgress() {
+  const std::lock_guard lock(progress_mutex_);  // so that it never goes back
   progress_.Update(written_sectors_);
 }
 

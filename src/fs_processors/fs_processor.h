@@ -7,12 +7,14 @@
 //
 // Every operation throws Common::Error; after a failed Load the processor is of no use. An
 // operation that a kind does not offer is UnsupportedFS, unless its comment says otherwise. A
-// processor is used by one thread at a time, but for writes that a block writer (block_writer.h)
-// makes.
+// processor is used by one thread at a time, but for what a block writer (block_writer.h) reads
+// and writes.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
@@ -125,6 +127,7 @@ class FSProcessor {
 
   uint64_t written_sectors() const { return written_sectors_; }
   Progress& progress() { return progress_; }
+  void UpdateProgress();  // to what has been written
 
  protected:
   // Tells a boot sector of FAT or NTFS the drive's geometry and how many sectors lie in front of
@@ -144,7 +147,7 @@ class FSProcessor {
 
   uint32_t hash_chunk_size_ = 0;  // blocks; chunk starts are wanted from 2 upward
 
-  uint64_t written_sectors_ = 0;
+  std::atomic<uint64_t> written_sectors_ = 0;
   uint64_t counted_sectors_ = 0;  // that a copy pass expects to write
   uint64_t skipped_sectors_ = 0;  // of these, those that need not be written after all
   Progress progress_;
@@ -154,6 +157,8 @@ class FSProcessor {
   void TransferBlocks(Fdisk::IoOperation operation, std::span<const uint64_t> blocks,
                       uint8_t* buffer);
   Fdisk::SnapshotVolume& snapshot() const;
+
+  std::mutex progress_mutex_;
 };
 
 }  // namespace resizer

@@ -49,8 +49,9 @@ bool JobQueue::Controller::has_failed() {
 
 JobQueue::JobQueue(std::unique_ptr<Thread> worker, Controller& controller)
     : controller_(controller) {
+  // Two at least, as one may wait for a drive.
   const uint32_t most = std::min(
-      {controller.limit(), std::max(1u, std::thread::hardware_concurrency()), kMostWorkers});
+      {controller.limit(), std::max(2u, std::thread::hardware_concurrency()), kMostWorkers});
   workers_.push_back(std::move(worker));
   while (workers_.size() < most) {
     std::unique_ptr<Thread> clone = workers_.front()->Clone();

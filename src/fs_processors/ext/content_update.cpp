@@ -1,6 +1,7 @@
 #include "fs_processors/ext/content_update.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "fs_formats/ext/directory_entry.h"
 #include "fs_formats/ext/extent_tree.h"
@@ -124,7 +125,7 @@ void ContentUpdate::UpdateInode(uint32_t number, uint8_t* record) {
     chain_.Update(now, record);
   }
   if (TypeOf(record) == inode::kDirectory) {
-    ++directories_[now / target_.geometry().inodes_per_group];
+    std::atomic_ref(directories_[now / target_.geometry().inodes_per_group]).fetch_add(1);
     if (!target_.superblock().Has(ext::kDirectoryIndex)) {
       inode::kFlags.Set(record, inode::kFlags.Get(record) & ~inode::kIndexedDirectory);
     }

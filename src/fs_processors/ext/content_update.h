@@ -23,6 +23,7 @@ class ContentUpdate {
   bool ChangesDirectories() const;
   bool ChangesMaps() const { return !moves_.KeepsNumbers(); }
 
+  // Both may run on several threads at once.
   // A block of the source that is neither part of an inode table nor of other structures.
   void UpdateBlock(uint64_t block, std::span<uint8_t> contents) const;
   // `inode` is the number in the source; the record is not its.

@@ -7,15 +7,18 @@ namespace resizer {
 
 namespace {
 
-constexpr size_t kBufferSize = 4 << 20;
+constexpr size_t kBytesOnOneDrive = 4 << 20;  // so that it seldom turns from reading to writing
 
 }  // namespace
 
 OrderedCopy::OrderedCopy(ExtVolume& source, ExtVolume& target, Plan plan)
     : source_(source),
       plan_(std::move(plan)),
-      writer_(target.partition(), source.partition().info().drive, kBufferSize),
-      at_once_(kBufferSize / source.block_size()) {}
+      at_once_((target.partition().SharesDriveWith(source.partition()) ? kBytesOnOneDrive
+                                                                       : BlockWriter::kPieceBytes) /
+               source.block_size()),
+      writer_(target.partition(), source.partition().info().drive, at_once_ * source.block_size()) {
+}
 
 void OrderedCopy::Run() {
   const Bitmap& contents = plan_.contents;
@@ -56,28 +59,28 @@ void OrderedCopy::CopyCircle(std::span<const uint64_t> chain) {
   for (const uint64_t each : std::views::reverse(chain.subspan(1))) Add(each);
   Flush();
   plan_.update(first, held);
-  std::ranges::copy(std::span<const uint8_t>(held), writer_.NextBuffer().begin());
-  writer_.WriteBlocks({plan_.find_place(first)});
+  writer_.WriteBlocks({plan_.find_place(first)}, [&](std::span<uint8_t> buffer) {
+    std::ranges::copy(std::span<const uint8_t>(held), buffer.begin());
+  });
 }
 
 void OrderedCopy::Add(uint64_t block) {
   plan_.contents.Clear(block);
   batch_.push_back(block);
-  if (batch_.size() == at_once_) Flush();
+  places_.push_back(plan_.find_place(block));
+  if (batch_.size() == at_once_ || (places_.back() + 1) % at_once_ == 0) Flush();
 }
 
 void OrderedCopy::Flush() {
   if (batch_.empty()) return;
-  const std::span<uint8_t> buffer = writer_.NextBuffer();
-  const size_t size = source_.block_size();
-  source_.ReadBlockList(batch_, buffer.data());
-  std::vector<uint64_t> places;
-  for (size_t i = 0; i < batch_.size(); ++i) {
-    plan_.update(batch_[i], buffer.subspan(i * size, size));
-    places.push_back(plan_.find_place(batch_[i]));
-  }
-  batch_.clear();
-  writer_.WriteBlocks(std::move(places));
+  writer_.WriteBlocks(std::exchange(places_, {}),
+                      [this, blocks = std::exchange(batch_, {})](std::span<uint8_t> buffer) {
+                        const size_t size = source_.block_size();
+                        source_.ReadBlockList(blocks, buffer.data());
+                        for (size_t i = 0; i < blocks.size(); ++i) {
+                          plan_.update(blocks[i], buffer.subspan(i * size, size));
+                        }
+                      });
 }
 
 }  // namespace resizer

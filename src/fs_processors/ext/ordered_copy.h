@@ -17,6 +17,7 @@ class OrderedCopy {
     // Blocks of the source.
     Bitmap contents;
     std::function<uint64_t(uint64_t block)> find_place;  // in the target
+    // On several threads at once, unless both overlap.
     std::function<void(uint64_t block, std::span<uint8_t> contents)> update;
     // Both partitions share their blocks; what lies `shift` further on in the target is the same.
     bool overlap = false;
@@ -37,9 +38,10 @@ class OrderedCopy {
 
   ExtVolume& source_;
   Plan plan_;
+  const size_t at_once_;  // blocks
   BlockWriter writer_;
-  const size_t at_once_;
   std::vector<uint64_t> batch_;
+  std::vector<uint64_t> places_;  // of the batch
 };
 
 }  // namespace resizer

@@ -10,7 +10,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kBatchBytes = 1 << 18;
 constexpr uint64_t kMostLifted = 256 << 20;  // bytes
 
 }  // namespace
@@ -47,7 +46,7 @@ void FatDataMover::PlanBatches() {
 }
 
 void FatDataMover::AddBatches(std::vector<Batch>& batches, bool moving_up) const {
-  const size_t most = std::max<uint64_t>(1, kBatchBytes / target_.ClusterBytes());
+  const uint64_t piece = BlockWriter::kPieceBytes / target_.layout.sector_size;
   const auto belongs = [&](size_t index) {
     return !placement_.stays(index) && MovesUp(index) == moving_up;
   };
@@ -57,7 +56,8 @@ void FatDataMover::AddBatches(std::vector<Batch>& batches, bool moving_up) const
       continue;
     }
     const size_t from = i++;
-    while (i < placement_.data_count() && i - from < most &&
+    while (i < placement_.data_count() &&
+           TargetPosition(i) / piece == TargetPosition(from) / piece &&
            placement_.cluster(i) == placement_.cluster(i - 1) + 1 && belongs(i)) {
       ++i;
     }
@@ -72,22 +72,25 @@ void FatDataMover::Run() {
   BlockWriter writer(target_.partition(), source_.partition().info().drive,
                      longest * target_.ClusterBytes());
   for (const Batch& batch : batches_) {
-    uint8_t* buffer = writer.NextBuffer().data();
-    Read(batch, buffer);
-    if (in_place_ && joins_) {
-      ForgetRead(batch);
-      for (const uint32_t rank : FindInTheWay(batch)) {
-        AlignedBuffer cluster(source_.ClusterBytes());
-        source_.partition().ReadSectors(source_.SectorOf(source_.table.ClusterOf(rank)),
-                                        source_.layout.cluster_size, cluster.data());
-        lifted_.emplace(rank, std::move(cluster));
-        unread_.Clear(rank);
-      }
-    }
     writer.WriteSectors(target_.SectorOf(placement_.cluster(batch.from)),
-                        (batch.to - batch.from) * target_.layout.cluster_size);
+                        (batch.to - batch.from) * target_.layout.cluster_size,
+                        [&](std::span<uint8_t> buffer) {
+                          Read(batch, buffer.data());
+                          if (in_place_ && joins_) ClearTheWay(batch);
+                        });
   }
   writer.Finish();
+}
+
+void FatDataMover::ClearTheWay(const Batch& batch) {
+  ForgetRead(batch);
+  for (const uint32_t rank : FindInTheWay(batch)) {
+    AlignedBuffer cluster(source_.ClusterBytes());
+    source_.partition().ReadSectors(source_.SectorOf(source_.table.ClusterOf(rank)),
+                                    source_.layout.cluster_size, cluster.data());
+    lifted_.emplace(rank, std::move(cluster));
+    unread_.Clear(rank);
+  }
 }
 
 void FatDataMover::Read(const Batch& batch, uint8_t* buffer) {
@@ -100,13 +103,9 @@ void FatDataMover::Read(const Batch& batch, uint8_t* buffer) {
   }
   const uint32_t size = target_.layout.cluster_size;
   for (size_t from = batch.from; from < batch.to;) {
-    const uint64_t sector = placement_.SourceSectorOf(placement_.unit(from));
-    size_t to = from + 1;
-    while (to < batch.to &&
-           placement_.SourceSectorOf(placement_.unit(to)) == sector + (to - from) * size) {
-      ++to;
-    }
-    source_.partition().ReadSectors(sector, (to - from) * size,
+    const size_t to = placement_.EndOfSourceRun(from, batch.to);
+    source_.partition().ReadSectors(placement_.SourceSectorOf(placement_.unit(from)),
+                                    (to - from) * size,
                                     buffer + (from - batch.from) * cluster_bytes);
     from = to;
   }

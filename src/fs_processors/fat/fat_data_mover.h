@@ -42,6 +42,7 @@ class FatDataMover {
 
   // For clusters that are joined in place.
   void CheckMemory();
+  void ClearTheWay(const Batch& batch);  // that was just read
   void ForgetRead(const Batch& batch);
   std::vector<uint32_t> FindInTheWay(const Batch& batch) const;  // ranks
 

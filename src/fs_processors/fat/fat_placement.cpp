@@ -144,6 +144,18 @@ uint64_t FatPlacement::SourceSectorOf(uint32_t unit) const {
          unit % units_per_cluster_ * unit_sectors;
 }
 
+size_t FatPlacement::EndOfSourceRun(size_t from, size_t limit) const {
+  const uint32_t first_rank = units_[from] / units_per_cluster_;
+  const uint64_t first = source_.table.ClusterOf(first_rank);
+  const Bitmap& used = source_.table.used_clusters();
+  size_t to = from + 1;
+  while (to < limit && units_[to] == units_[to - 1] + 1 &&
+         used.Test(first + units_[to] / units_per_cluster_ - first_rank)) {
+    ++to;
+  }
+  return to;
+}
+
 size_t FatPlacement::IndexOf(uint32_t unit) const {
   const auto found = std::ranges::lower_bound(units_, unit);
   return found != units_.end() && *found == unit ? found - units_.begin() : kNothing;

@@ -44,6 +44,8 @@ class FatPlacement {
   std::vector<uint32_t> RanksOf(uint32_t unit) const;
   // The sector of the source where a unit begins.
   uint64_t SourceSectorOf(uint32_t unit) const;
+  // Data [from, the answer) lies there without a gap. For clusters that are not joined.
+  size_t EndOfSourceRun(size_t from, size_t limit) const;
 
   // Where the file or directory that begins in this cluster of the source begins now; kNoCluster
   // when nothing begins there.

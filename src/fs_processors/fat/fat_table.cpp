@@ -141,7 +141,7 @@ void FatTable::Write(FSProcessor& partition, const fat::Layout& layout, uint8_t 
     }
     first = end;
     partition.WriteSectors(layout.FatStart(copy) + sector, count, buffer.data());
-    partition.progress().Update(partition.written_sectors());
+    partition.UpdateProgress();
   }
 }
 

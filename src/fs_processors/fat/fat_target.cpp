@@ -236,7 +236,7 @@ void FATProcessor::WriteNewDirectory(std::vector<uint8_t> entries,
   AlignedBuffer contents(size);
   std::ranges::copy(entries, contents.data());
   volume_.WriteDirectory(place, contents);
-  progress_.Update(written_sectors_);
+  UpdateProgress();
 }
 
 void FATProcessor::WriteTables() {

@@ -330,7 +330,7 @@ void VolumeWriter::WriteRange(const ClusterRange& range, std::span<const uint8_t
     }
     partition_.WriteSectors(range.first * shape_.cluster_sectors + done / shape_.sector_bytes,
                             size / shape_.sector_bytes, buffer.data());
-    partition_.progress().Update(partition_.written_sectors());
+    partition_.UpdateProgress();
   }
 }
 

@@ -8,7 +8,7 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kBufferSize = 1 << 20;
+constexpr uint64_t kBufferSize = 1 << 20;  // when it is copied backwards
 
 }  // namespace
 
@@ -30,23 +30,23 @@ void NoFSProcessor::CopyFrom(FSProcessor& source) {
 void NoFSProcessor::CopyForwards(FSProcessor& source) {
   const uint64_t unit_size = sectors_per_unit_ * info_.sector_size;
   const uint64_t units = info_.file_system_sectors / sectors_per_unit_;
-  const uint64_t units_at_once = std::max<uint64_t>(1, kBufferSize / unit_size);
+  const uint64_t units_at_once = std::max<uint64_t>(1, BlockWriter::kPieceBytes / unit_size);
+  const uint64_t boot_copy = BootSectorCopy();
   BlockWriter writer(*this, source.info().drive, units_at_once * unit_size);
   for (uint64_t unit = 0; unit < units;) {
     const uint64_t count = std::min(units_at_once, units - unit);
-    const std::span<uint8_t> buffer = writer.NextBuffer();
-
-    const uint64_t from = unit * source_sectors_per_unit_;
-    const uint64_t wanted = count * source_sectors_per_unit_;
-    const uint64_t stored = std::min(wanted, carried_.file_system_sectors - from);
-    source.ReadSectors(from, stored, buffer.data());
-    // The source may end within the last unit.
-    const uint64_t missing = (wanted - stored) * carried_.sector_size;
-    std::memset(buffer.data() + stored * carried_.sector_size, 0, missing);
-
     const uint64_t to = unit * sectors_per_unit_;
-    FixBootSectorsIn(buffer.data(), to, count * sectors_per_unit_);
-    writer.WriteSectors(to, count * sectors_per_unit_);
+    writer.WriteSectors(
+        to, count * sectors_per_unit_, [=, &source, this](std::span<uint8_t> buffer) {
+          const uint64_t from = unit * source_sectors_per_unit_;
+          const uint64_t wanted = count * source_sectors_per_unit_;
+          const uint64_t stored = std::min(wanted, carried_.file_system_sectors - from);
+          source.ReadSectors(from, stored, buffer.data());
+          // The source may end within the last unit.
+          const uint64_t missing = (wanted - stored) * carried_.sector_size;
+          std::memset(buffer.data() + stored * carried_.sector_size, 0, missing);
+          FixBootSectorsIn(buffer.data(), to, count * sectors_per_unit_, boot_copy);
+        });
     unit += count;
   }
   writer.Finish();
@@ -54,14 +54,15 @@ void NoFSProcessor::CopyForwards(FSProcessor& source) {
 
 void NoFSProcessor::CopyBackwards(FSProcessor& source) {
   const uint64_t at_once = std::max<uint64_t>(1, kBufferSize / info_.sector_size);
+  const uint64_t boot_copy = BootSectorCopy();
   AlignedBuffer buffer(at_once * info_.sector_size);
   for (uint64_t end = info_.file_system_sectors; end > 0;) {
     const uint64_t count = std::min(at_once, end);
     end -= count;
     source.ReadSectors(end, count, buffer.data());
-    FixBootSectorsIn(buffer.data(), end, count);
+    FixBootSectorsIn(buffer.data(), end, count, boot_copy);
     WriteSectors(end, count, buffer.data());
-    progress_.Update(written_sectors_);
+    UpdateProgress();
   }
 }
 

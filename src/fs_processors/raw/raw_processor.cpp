@@ -84,10 +84,10 @@ void NoFSProcessor::FixBootSectorsInPlace() {
   }
 }
 
-void NoFSProcessor::FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count) {
+void NoFSProcessor::FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count,
+                                     uint64_t copy) {
   if (!fix_boot_sectors_) return;
   if (position == 0) PatchBootSector(sectors, hidden_sector_base_);
-  const uint64_t copy = BootSectorCopy();
   if (copy == 0 || copy < position || copy - position >= count) return;
   if (!PatchBootSector(sectors + (copy - position) * info_.sector_size, 0)) {
     info_.boot_record_positions[0] = 0;

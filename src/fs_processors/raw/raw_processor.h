@@ -36,8 +36,9 @@ class NoFSProcessor : public FSProcessor {
  private:
   void DecideOnBootSectors(const ResizeParameters& parameters);
   void FixBootSectorsInPlace();
-  // The same within `count` sectors that are about to be written to `position`.
-  void FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count);
+  // The same within `count` sectors that are about to be written to `position`. `copy` is
+  // BootSectorCopy() as it was before the first of them.
+  void FixBootSectorsIn(uint8_t* sectors, uint64_t position, uint64_t count, uint64_t copy);
   bool PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base) const;
 
   void FitSource();

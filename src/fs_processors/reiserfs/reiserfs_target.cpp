@@ -251,7 +251,7 @@ void ReiserFSProcessor::WriteJournal(const uint8_t* superblock) {
     const uint64_t count = std::min<uint64_t>(at_once, layout.journal_size - done);
     WriteSectors((layout.JournalStart() + done) * info_.block_size, count * info_.block_size,
                  zeros.data());
-    progress_.Update(written_sectors_);
+    UpdateProgress();
   }
   using namespace reiserfs::superblock;
   AlignedBuffer header(layout.block_size);
@@ -306,7 +306,7 @@ void ReiserFSProcessor::CopyFrom(FSProcessor& source_processor) {
 
 void ReiserFSProcessor::MoveBlocks(const ReiserVolume& source, const ReiserPlacement& placement) {
   const uint32_t block_size = volume_.layout().block_size;
-  const size_t longest = kBytesAtOnce / block_size;
+  const size_t longest = BlockWriter::kPieceBytes / block_size;
   const reiserfs::NodeVisitor renumber{
       .pointer =
           [&](uint8_t* pointer, bool) {
@@ -319,18 +319,20 @@ void ReiserFSProcessor::MoveBlocks(const ReiserVolume& source, const ReiserPlace
       .file = {}};
   BlockWriter writer(*this, source.partition().info().drive, longest * block_size);
   for (const auto& [from, to] : placement.PlanBatches(longest)) {
-    uint8_t* buffer = writer.NextBuffer().data();
-    std::vector<uint64_t> blocks;
-    for (size_t i = from; i < to; ++i) blocks.push_back(placement.source_block(i));
-    source.ReadBlocks(blocks, buffer);
-    for (size_t i = from; i < to; ++i) {
-      const bool is_node = source.IsNode(static_cast<uint32_t>(i));
-      if (is_node && !reiserfs::VisitNode(buffer + (i - from) * block_size, block_size, renumber)) {
-        ThrowInternalError(Here(), "Internal error: node became corrupted");
+    std::vector<uint64_t> places;
+    for (size_t i = from; i < to; ++i) places.push_back(placement.target_block(i));
+    writer.WriteBlocks(std::move(places), [&, first = from, last = to](std::span<uint8_t> buffer) {
+      std::vector<uint64_t> blocks;
+      for (size_t i = first; i < last; ++i) blocks.push_back(placement.source_block(i));
+      source.ReadBlocks(blocks, buffer.data());
+      for (size_t i = first; i < last; ++i) {
+        uint8_t* block = &buffer[(i - first) * block_size];
+        const bool is_node = source.IsNode(static_cast<uint32_t>(i));
+        if (is_node && !reiserfs::VisitNode(block, block_size, renumber)) {
+          ThrowInternalError(Here(), "Internal error: node became corrupted");
+        }
       }
-      blocks[i - from] = placement.target_block(i);
-    }
-    writer.WriteBlocks(std::move(blocks));
+    });
   }
   writer.Finish();
 }

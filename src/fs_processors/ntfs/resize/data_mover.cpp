@@ -10,7 +10,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kPieceBytes = 1 << 20;
 constexpr uint64_t kMostHeldBytes = 256 << 20;
 
 }  // namespace
@@ -26,7 +25,9 @@ DataMover::DataMover(FSProcessor& source, FSProcessor& target, const ClusterRati
 void DataMover::CutIntoPieces() {
   const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
   const uint64_t cluster = ratio_.target;
-  const uint64_t longest = std::max(kPieceBytes / unit_bytes / cluster, uint64_t{1}) * cluster;
+  const uint64_t longest =
+      std::max(BlockWriter::kPieceBytes / unit_bytes / cluster, uint64_t{1}) * cluster;
+  const auto next_cut = [&](uint64_t unit) { return (unit / longest + 1) * longest; };
   for (size_t i = 0; i < runs_.size(); ++i) {
     uint64_t first = runs_[i].target / cluster * cluster;
     const uint64_t end = (runs_[i].target + runs_[i].length + cluster - 1) / cluster * cluster;
@@ -34,13 +35,13 @@ void DataMover::CutIntoPieces() {
       Piece& last = pieces_.back();
       const uint64_t last_end = last.first + last.length;
       if (first <= last_end) {  // goes on there, or began in its last cluster
-        const uint64_t grown = std::min(end, last.first + longest);
+        const uint64_t grown = std::min(end, next_cut(last.first));
         last.length = std::max(last.length, grown - last.first);
         first = std::max(last_end, grown);
       }
     }
-    for (; first < end; first += longest) {
-      pieces_.push_back({first, std::min(longest, end - first), i});
+    for (; first < end; first = next_cut(first)) {
+      pieces_.push_back({first, std::min(next_cut(first), end) - first, i});
     }
   }
 }
@@ -130,7 +131,7 @@ void DataMover::Schedule() {
   }
 }
 
-void DataMover::Read(const Piece& piece, std::span<uint8_t> buffer) {
+void DataMover::Read(const Piece& piece, std::span<uint8_t> buffer) const {
   const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
   uint64_t filled = 0;
   const auto clear_to = [&](uint64_t unit) {
@@ -156,10 +157,12 @@ void DataMover::Run() {
 void DataMover::RunInOrder() {
   const uint64_t cluster_bytes =
       uint64_t{ratio_.target} * ratio_.unit_sectors * target_.info().sector_size;
-  BlockWriter writer(target_, source_.info().drive, std::max(kPieceBytes, cluster_bytes));
+  BlockWriter writer(target_, source_.info().drive,
+                     std::max(BlockWriter::kPieceBytes, cluster_bytes));
   for (const Piece& piece : pieces_) {
-    Read(piece, writer.NextBuffer().first(SizeOf(piece)));
-    writer.WriteSectors(piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors);
+    writer.WriteSectors(
+        piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors,
+        [&](std::span<uint8_t> buffer) { Read(piece, buffer.first(SizeOf(piece))); });
   }
   writer.Finish();
 }
@@ -177,7 +180,7 @@ void DataMover::RunScheduled() {
     const auto write = [&](const uint8_t* contents) {
       target_.WriteSectors(piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors,
                            contents);
-      target_.progress().Update(target_.written_sectors());
+      target_.UpdateProgress();
     };
     if (const auto found = held.find(step.piece); found != held.end()) {
       write(found->second.data());

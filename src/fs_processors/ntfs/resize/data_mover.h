@@ -46,7 +46,7 @@ class DataMover {
   std::vector<Origin> FindOrigins() const;
   template <typename Visitor>
   void ForEachPart(const Piece& piece, Visitor visit) const;
-  void Read(const Piece& piece, std::span<uint8_t> buffer);
+  void Read(const Piece& piece, std::span<uint8_t> buffer) const;
   uint64_t SizeOf(const Piece& piece) const;
   void RunInOrder();
   void RunScheduled();

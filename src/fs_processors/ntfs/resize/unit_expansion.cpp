@@ -108,7 +108,7 @@ void UnitExpansion::Write(FSProcessor& target) const {
       target.WriteSectors(piece.sector, count, plain.data() + done * sector_bytes);
       done += count;
     }
-    target.progress().Update(target.written_sectors());
+    target.UpdateProgress();
   }
 }
 

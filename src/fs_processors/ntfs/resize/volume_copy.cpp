@@ -249,7 +249,7 @@ void VolumeCopy::WriteContents(const ntfs::RunList& runs, const Bitmap* bitmap, 
     }
     target_volume_.WriteRuns(runs, done / boot_.sector_size, size / boot_.sector_size,
                              buffer.data());
-    target_.progress().Update(target_.written_sectors());
+    target_.UpdateProgress();
   }
 }
 
