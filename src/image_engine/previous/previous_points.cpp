@@ -145,15 +145,11 @@ bool SamePartitionGeometry(const PartitionItem& a, const PartitionItem& b) {
     const PartitionInfo& info = item.info;
     return std::tie(info.sector_size, info.start_sector, info.sector_count, info.kind,
                     info.file_system_sectors, info.block_size, info.block_count, info.record_size,
-                    info.volume_identifier, item.descriptor.value_106);
+                    info.fat.reserved_sectors, info.fat.sectors_per_fat, info.fat.fat_count,
+                    info.fat.root_directory_sectors, info.volume_identifier,
+                    item.descriptor.value_106);
   };
-  const auto tables = [](const PartitionItem& item) {
-    const auto& fat = item.info.fat;
-    return std::tie(fat.reserved_sectors, fat.sectors_per_fat, fat.fat_count,
-                    fat.root_directory_sectors);
-  };
-  const bool is_fat = TraitsOf(a.info.kind).family == FileSystemFamily::kFat;
-  return figures(a) == figures(b) && (!is_fat || tables(a) == tables(b));
+  return figures(a) == figures(b);
 }
 
 }  // namespace resizer
