@@ -9,6 +9,11 @@
  * folder on; the current folder is the one in which the process was when the library first needed
  * it. A backslash parts folders as a slash does, so a name that holds one cannot be given.
  *
+ * Archives come in two kinds. A container is one file that holds everything. Other archives consist
+ * of numbered volumes ("disk.zar", "disk2.zar", ...), of which there may be only one; they grow by
+ * further ones. A file is a container when it begins with the bytes ce 24 b9 a2 and the lowest bit
+ * of its seventh byte is set.
+ *
  * When the environment variable ZAR_TRACE is set to anything while the library is being loaded,
  * every failed call writes to standard error what went wrong, with all causes. Programs that run
  * with more rights than their caller ignore it.
@@ -32,46 +37,53 @@ typedef struct PrepareForMountingParams {
    * flag the call ends with 31 for a volume that the library can only read: ReFS, and ext4 with the
    * feature metadata_csum, as mke2fs makes it today.
    *
-   * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and ReFS,
-   * "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter. The mount
-   * folder stays an ordinary folder. libtovrel.so must lie beside the library. */
+   * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and
+   * ReFS, "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter.
+   * The mount folder stays an ordinary folder. libtovrel.so must lie beside the library. */
   const char16_t* volume;
 
   /* A folder that exists. Everything that the call writes goes there, see below. For an archive of
-   * several volumes it serves one state of the archive: once the archive has been backed up to
-   * again, give it a new folder. */
+   * volumes it serves one state of the archive: once the archive has been backed up to again, give
+   * it a new folder. */
   const char16_t* mount_folder;
 
-  /* The archive's volume files. The last one tells what kind of archive it is and how its other
+  /* The archive's files. The last one tells what kind of archive it is and how its other
    * files are called; the first one's name becomes that of the side files. Volumes are looked for
    * in the last name's folder and in the mount folder only, so a volume that an earlier call wrote
    * to the mount folder must not come last. */
   const char16_t* const* archive_names;
   uint32_t archive_name_count;
 
-  /* How new data is compressed in an archive of several volumes: 0 stored, 1 to 11 zlib, 12 fast
+  /* How new data is compressed in an archive of volumes: 0 stored, 1 to 11 zlib, 12 fast
    * (the usual choice). With anything else such an archive ends the call with 31. */
   uint32_t mounter_option;
 
-  uint64_t reserved;
+  uint64_t reserved; /* not looked at */
 
-  /* Of an encrypted archive: one byte that names the scheme, then the key. Null or a length of 0
-   * when there is none. The library's copy is wiped before the call returns. */
+  /* Of a protected archive: one byte that names the scheme, then the key. Null or a length of 0
+   * when there is none. The library's copy is wiped before the call returns.
+   * - 1, AES: the archive's key of 16, 24 or 32 bytes;
+   * - 3, GOST 28147-89: the archive's key of 32 bytes;
+   * - 0, not encrypted, but with a password: the password in UTF-8;
+   * - 2, the same in older archives: the password in UTF-16, little-endian.
+   *
+   * The archive's key lies in the archive, locked with passwords or certificates;
+   * docs/formats/encryption.md tells how to get it. */
   const uint8_t* key;
   uint32_t key_length;
 } PrepareForMountingParams;
 
 /* One partition that is wanted. */
 typedef struct MountItem {
-  /* In: the partition's index in the archive's list. Out, after success: the index under which the
-   * prepared partition is found. Archives of one file leave it as it is; archives of several
-   * volumes get a new entry for the partition. When two items name the same partition, the last one
+  /* In: the partition's index in the archive's list, which also counts points in time and disks and
+   * starts at 0; docs/formats/image_list.md tells how to read it. Out, after success: the index
+   * under which the prepared partition is found. Containers leave it as it is; archives of volumes
+   * get a new entry for the partition. When two items name the same partition, the last one
    * gets the new index. */
   uint32_t value;
 
-  /* Set it to 1. An archive of several volumes also takes 0 in any item: what is written then goes
-   * beside the archive's own volumes instead of into the mount folder. An archive of one file
-   * refuses that. */
+  /* Set it to 1. An archive of volumes also takes 0 in any item: what is written then goes beside
+   * the archive's own volumes instead of into the mount folder. A container refuses that. */
   uint8_t flag;
 } MountItem;
 
@@ -79,9 +91,10 @@ typedef struct MountItem {
  *
  * The archive's files stay as they are, byte for byte. What a mount needs besides them is written
  * to the mount folder:
- * - for an archive of one file, a file NAME.INDEX.mount for each item. NAME is the file name of the
- *   first archive name, INDEX the item's value. One of that name that is there already is replaced;
- * - for an archive of several volumes, further volumes. A file there that belongs to something else,
+ * - for a container, a file NAME.INDEX.mount for each item, which whoever mounts the partition lays
+ *   over it (docs/formats/mount_file.md). NAME is the file name of the first archive name, INDEX
+ *   the item's value. One of that name that is there already is replaced;
+ * - for an archive of volumes, further volumes. A file there that belongs to something else,
  *   or to a later or earlier state of the archive, is never replaced, since it may hold what a user
  *   wrote: the call fails with 80.
  *

@@ -8,10 +8,10 @@ namespace Kernel::Zar::Mount {
 // Throws Common::Error.
 void RunMountPreparation(MountContext& context);
 
-// An archive of one file: each partition is repaired on a disk whose writes land in a side file.
+// A container: each partition is repaired on a disk whose writes land in a side file.
 void BuildMountFiles(const MountContext& context);
 
-// An archive of several volumes: each partition gets a writable copy in a new point in time, and
+// An archive of volumes: each partition gets a writable copy in a new point in time, and
 // the items' values become the indices of these copies.
 void MapItemIdsToPartitionIndices(MountContext& context);
 
