@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,9 @@ struct BitRun {
 
   uint64_t length() const { return to - from; }
 };
+
+class BitRuns;
+class BitPositions;
 
 class Bitmap {
  public:
@@ -73,6 +77,13 @@ class Bitmap {
   // The next set bits at or after `start` and below `limit`, as far as they have no gap.
   BitRun FindSetRun(uint64_t start, uint64_t limit = kNotFound) const;
 
+  // The set bits, for range-based loops. They are looked for as the loop goes on, and may change.
+  //
+  //   for (const BitRun run : used.Runs()) ...
+  //   for (const uint64_t block : used.Positions()) ...
+  BitRuns Runs(uint64_t from = 0, uint64_t to = kNotFound) const;
+  BitPositions Positions() const;
+
   // Whole words; the bits behind the count are clear. May be filled from outside as long as they
   // stay so.
   uint8_t* bytes() { return reinterpret_cast<uint8_t*>(words_.data()); }
@@ -88,6 +99,48 @@ class Bitmap {
   uint64_t count_ = 0;
   std::vector<uint64_t> words_;
 };
+
+// Both are their own iterators. The bitmap outlives the loop.
+class BitRuns {
+ public:
+  BitRuns(const Bitmap& bits, uint64_t from, uint64_t to)
+      : bits_(bits), to_(to), run_(bits.FindSetRun(from, to)) {}
+
+  BitRuns begin() const { return *this; }
+  std::default_sentinel_t end() const { return {}; }
+  bool operator!=(std::default_sentinel_t) const { return run_.length() > 0; }
+  BitRun operator*() const { return run_; }
+  BitRuns& operator++() {
+    run_ = bits_.FindSetRun(run_.to, to_);
+    return *this;
+  }
+
+ private:
+  const Bitmap& bits_;
+  const uint64_t to_;
+  BitRun run_;
+};
+
+class BitPositions {
+ public:
+  explicit BitPositions(const Bitmap& bits) : bits_(bits), run_(bits.FindSetRun(0)) {}
+
+  BitPositions begin() const { return *this; }
+  std::default_sentinel_t end() const { return {}; }
+  bool operator!=(std::default_sentinel_t) const { return run_.length() > 0; }
+  uint64_t operator*() const { return run_.from; }
+  BitPositions& operator++() {
+    if (++run_.from == run_.to) run_ = bits_.FindSetRun(run_.to);
+    return *this;
+  }
+
+ private:
+  const Bitmap& bits_;
+  BitRun run_;  // what is left of it
+};
+
+inline BitRuns Bitmap::Runs(uint64_t from, uint64_t to) const { return {*this, from, to}; }
+inline BitPositions Bitmap::Positions() const { return BitPositions(*this); }
 
 // Counts and searches in a large bitmap in constant and logarithmic time. The bitmap is not owned;
 // Build again when it has changed. Positions may lie behind its end, as in Bitmap.

@@ -56,6 +56,13 @@ TEST(Bitmap, AgreesWithPlainBits) {
       ASSERT_EQ(index.FindNthClearBit(start, n, end), FindNth(model, start, n, end, false));
       ASSERT_EQ(FindNthClearBit(bitmap.bytes(), start, std::min(end, size), n),
                 FindNth(model, start, n, end, false));
+
+      Model looped(size);
+      for (const uint64_t each : bitmap.Positions()) looped[each] = true;
+      ASSERT_EQ(looped, model);
+      uint64_t in_runs = 0;
+      for (const BitRun run : bitmap.Runs(start, end)) in_runs += run.length();
+      ASSERT_EQ(in_runs, Count(model, start, end));
     }
   }
 }

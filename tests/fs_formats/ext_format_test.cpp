@@ -5,6 +5,7 @@
 #include "fs_formats/ext/extent_list.h"
 #include "fs_formats/ext/geometry.h"
 #include "fs_formats/ext/inode.h"
+#include "fs_formats/ext/inode_time.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
 
@@ -39,9 +40,9 @@ TEST(ExtFormat, InodeFields) {
   EXPECT_EQ(inode::kFlags.Get(record), inode::kHugeFile | inode::kHasExtents);
   EXPECT_EQ(inode::kAttributeBlock.Get(record), 0x123456789abu);
   EXPECT_EQ(inode::kDeletionTime.Get(record), 1000u);
-  EXPECT_EQ(inode::kAccessTime.Get(record), 2000u);
-  EXPECT_EQ(inode::kModificationTime.Get(record), 3000u);
-  EXPECT_EQ(inode::kCreationTime.Get(record), 4000u);
+  EXPECT_EQ(kAccessed.seconds.Get(record), 2000u);
+  EXPECT_EQ(kModified.seconds.Get(record), 3000u);
+  EXPECT_EQ(kCreated.seconds.Get(record), 4000u);
   EXPECT_EQ(inode::kExtraSize.Get(record), 32);
 }
 

@@ -110,8 +110,8 @@ Bytes PosixAttributes(const ExtfsInode& inode) {
   Append(record, uint32_t{inode.Get(ext::inode::kMode)} & ~uint32_t{ext::inode::kTypeMask});
   const object_kind kind = inode.GetKind();
   if (kind == object_kind::character_device || kind == object_kind::block_device) {
-    Append(record, inode.GetDeviceMajor());
-    Append(record, inode.GetDeviceMinor());
+    Append(record, inode.GetDevice().major);
+    Append(record, inode.GetDevice().minor);
   } else if (kind == object_kind::file_symlink) {
     std::u16string target = Utf8ToWide(inode.GetLinkTarget());
     target.resize(std::min<size_t>(target.size(), 0xfffe));

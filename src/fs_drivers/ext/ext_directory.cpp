@@ -140,8 +140,7 @@ void ExtfsDirectory::CreateNode(std::u16string_view name, object_kind kind, uint
                Here());
   CreateChild(name, {.kind = kind,
                      .mode = mode,
-                     .major = static_cast<uint32_t>(major),
-                     .minor = static_cast<uint32_t>(minor)});
+                     .device = {static_cast<uint32_t>(major), static_cast<uint32_t>(minor)}});
 }
 
 void ExtfsDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string_view target) {

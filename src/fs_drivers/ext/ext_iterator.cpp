@@ -63,8 +63,7 @@ const ExtfsIterator::Details& ExtfsIterator::details() {
       .owner = static_cast<uint32_t>(inode->Get(ext::inode::kUid)),
       .group = static_cast<uint32_t>(inode->Get(ext::inode::kGid)),
       .links = inode->GetLinkCount(),
-      .major = inode->GetDeviceMajor(),
-      .minor = inode->GetDeviceMinor(),
+      .device = inode->GetDevice(),
       .link_target = Utf8ToWide(inode->GetLinkTarget()),
   };
   return *details_;

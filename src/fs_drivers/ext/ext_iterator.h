@@ -42,8 +42,8 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
   uint32_t GetOwner() override { return details().owner; }
   uint32_t GetGroup() override { return details().group; }
   uint32_t GetLinkCount() override { return details().links; }
-  uint32_t GetDeviceMajor() override { return details().major; }
-  uint32_t GetDeviceMinor() override { return details().minor; }
+  uint32_t GetDeviceMajor() override { return details().device.major; }
+  uint32_t GetDeviceMinor() override { return details().device.minor; }
   std::u16string_view GetLinkTarget() override { return details().link_target; }
 
  private:
@@ -59,8 +59,7 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
     uint32_t owner;
     uint32_t group;
     uint32_t links;
-    uint32_t major;
-    uint32_t minor;
+    ext::DeviceNumber device;
     std::u16string link_target;
   };
 

@@ -20,10 +20,6 @@ constexpr uint32_t kInheritedByFiles = 0xc4ff;
 constexpr uint32_t kInheritedByDirectories = 0x1c4ff;
 constexpr uint32_t kInheritedByOthers = 0xc0;
 
-// The first number of a device's block map; 0 when the second one has it in the newer form.
-constexpr fs_formats::Field<uint32_t> kOldDevice{inode::kBlockMap};
-constexpr fs_formats::Field<uint32_t> kDevice{inode::kBlockMap + 4};
-
 struct KindForms {
   object_kind kind;
   uint16_t type;  // in a mode; the index is that in a directory entry
@@ -41,10 +37,6 @@ constexpr KindForms kKinds[] = {
 
 uint16_t UsualPermissions(object_kind kind) {
   return kind == object_kind::folder ? 0755 : kind == object_kind::file_symlink ? 0777 : 0644;
-}
-
-bool IsDevice(uint16_t type) {
-  return type == inode::kCharacterDevice || type == inode::kBlockDevice;
 }
 
 // The block of the table that holds an inode, and where in it.
@@ -97,13 +89,7 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& want
   const bool has_extents = has_content && driver.superblock().Has(ext::kExtents);
   Set(inode::kFlags, (wanted.parent_flags & inherited) | (has_extents ? inode::kHasExtents : 0));
   if (record_.size() > inode::kSmallestSize) Set(inode::kExtraSize, driver.GetNewInodeExtraSize());
-  if (IsDevice(type)) {
-    if (wanted.major < 256 && wanted.minor < 256) {
-      Set(kOldDevice, wanted.major << 8 | wanted.minor);
-    } else {
-      Set(kDevice, (wanted.minor & 0xff) | wanted.major << 8 | wanted.minor >> 8 << 20);
-    }
-  }
+  if (inode::IsDevice(type)) wanted.device.Store(ForChange().data());
   if (has_extents) ext::ExtentNode::Format(ChangeBlockMap(), 0);
   location_ = MakeLocationProcessor(*this);
 }
@@ -147,19 +133,6 @@ void ExtfsInode::SetOwner(uint32_t user, uint32_t group) {
   Set(inode::kUid, user);
   Set(inode::kGid, group);
   Touch({ext::kChanged, ext::kAccessed});
-}
-
-uint32_t ExtfsInode::GetDeviceMajor() const {
-  if (!IsDevice(GetType())) return 0;
-  const uint32_t old = Get(kOldDevice);
-  return old != 0 ? old >> 8 & 0xff : Get(kDevice) >> 8 & 0xfff;
-}
-
-uint32_t ExtfsInode::GetDeviceMinor() const {
-  if (!IsDevice(GetType())) return 0;
-  const uint32_t old = Get(kOldDevice);
-  const uint32_t device = Get(kDevice);
-  return old != 0 ? old & 0xff : (device & 0xff) | (device >> 12 & 0xfff00);
 }
 
 void ExtfsInode::SetTime(ext::TimeField field, int64_t milliseconds) {

@@ -53,8 +53,7 @@ class ExtfsInode {
   object_kind GetKind() const;
   void SetMode(uint32_t mode);  // the permissions
   void SetOwner(uint32_t user, uint32_t group);
-  uint32_t GetDeviceMajor() const;
-  uint32_t GetDeviceMinor() const;
+  ext::DeviceNumber GetDevice() const { return ext::DeviceNumber::Read(record_.data()); }
 
   int64_t GetTime(ext::TimeField field) const { return ext::GetTime(record_, field); }
   void SetTime(ext::TimeField field, int64_t milliseconds);

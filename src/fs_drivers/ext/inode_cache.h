@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "file_access/object_kind.h"
+#include "fs_formats/ext/device_number.h"
 
 namespace extfs {
 
@@ -22,8 +23,7 @@ struct NewInode {
   object_kind kind = object_kind::file;
   uint32_t parent_flags = 0;  // of which it inherits some
   uint16_t mode = kUsualMode;
-  uint32_t major = 0;  // of a device
-  uint32_t minor = 0;
+  ext::DeviceNumber device{};
 };
 
 class ExtfsInodeCache {

@@ -6,6 +6,7 @@
 #include "fs_drivers/ext/inode.h"
 #include "fs_drivers/failure.h"
 #include "fs_formats/ext/attribute_block.h"
+#include "kernel/rounding.h"
 
 namespace extfs {
 
@@ -30,7 +31,7 @@ void ExtfsInode::SetSize(uint64_t size) {
 }
 
 uint64_t ExtfsInode::SizeInBlocks(uint64_t bytes) const {
-  return bytes / driver_.block_size() + (bytes % driver_.block_size() != 0);
+  return DivideUp(bytes, driver_.block_size());
 }
 
 void ExtfsInode::Resize(uint64_t size) {

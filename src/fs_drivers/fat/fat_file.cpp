@@ -5,6 +5,7 @@
 
 #include "file_access/windows/file_times.h"
 #include "fs_drivers/fat/entry_times.h"
+#include "kernel/rounding.h"
 
 namespace entry = fat::entry;
 
@@ -21,7 +22,7 @@ FATDriver::FATFile::~FATFile() { directory_->ForgetFile(entry_); }
 // --- The chain ----------------------------------------------------------------------------------
 
 uint32_t FATDriver::FATFile::ClustersFor(uint64_t size) const {
-  return static_cast<uint32_t>((size + driver_.ClusterBytes() - 1) / driver_.ClusterBytes());
+  return static_cast<uint32_t>(DivideUp(size, driver_.ClusterBytes()));
 }
 
 void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {

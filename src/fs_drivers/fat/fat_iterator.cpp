@@ -1,5 +1,6 @@
 #include "fs_drivers/fat/entry_times.h"
 #include "fs_drivers/fat/fat_directory.h"
+#include "kernel/rounding.h"
 
 namespace entry = fat::entry;
 
@@ -45,7 +46,7 @@ uint64_t FATDriver::FATIterator::GetAllocatedSize() {
   const uint64_t cluster = driver.ClusterBytes();
   const uint32_t first = directory_->entries().GetFirstCluster(index_);
   return IsFolderKind(GetKind()) ? driver.GetDirectoryClusters(first).size() * cluster
-                                 : (GetSize() + cluster - 1) / cluster * cluster;
+                                 : RoundUp(GetSize(), cluster);
 }
 
 int64_t FATDriver::FATIterator::GetModificationTime() { return GetTimes(Entry()).modified; }

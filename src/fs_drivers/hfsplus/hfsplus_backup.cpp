@@ -7,6 +7,7 @@
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/bytes.h"
+#include "kernel/rounding.h"
 #include "kernel/text/utf.h"
 
 namespace hfsplus {
@@ -91,7 +92,7 @@ class RecordSequence : public FileSystemDriver::BackupObject {
     if (part.extents.empty()) return;
     // Whole sectors of one extent.
     const uint64_t sector_size = driver_.SectorSize();
-    const uint64_t left = (part.size - part.done + sector_size - 1) / sector_size * sector_size;
+    const uint64_t left = RoundUp(part.size - part.done, sector_size);
     const uint64_t in_run = RunOf(part).count * block_size() - part.done % block_size();
     piece_size_ = std::min({left, in_run, kForkPiece});
   }

@@ -3,6 +3,7 @@
 
 #include "fs_drivers/driver_objects.h"
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
+#include "kernel/rounding.h"
 
 namespace hfsplus {
 
@@ -28,7 +29,7 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
   CatalogEntry GetChangeableEntry();
   uint64_t Capacity() const { return extents_.total() * block_size_; }
   uint32_t BlocksFor(uint64_t size) const {
-    return static_cast<uint32_t>((size + block_size_ - 1) / block_size_);
+    return static_cast<uint32_t>(DivideUp(size, block_size_));
   }
 
   // Runs `steps`, which may change extents and size, and stores both. When it throws, all is as

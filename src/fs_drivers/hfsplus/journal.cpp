@@ -5,6 +5,7 @@
 
 #include "fs_drivers/failure.h"
 #include "fs_formats/hfsplus/journal.h"
+#include "kernel/rounding.h"
 
 namespace hfsplus {
 
@@ -59,7 +60,7 @@ class JournalReader {
                      size_ % sector_size_ == 0,
                  Here());
     const auto first = static_cast<uint32_t>(offset_ / block_size);
-    const auto end = static_cast<uint32_t>((offset_ + size_ + block_size - 1) / block_size);
+    const auto end = static_cast<uint32_t>(DivideUp(offset_ + size_, block_size));
     blocks_ = {{info_block, 1}, {first, end - first}};
   }
 

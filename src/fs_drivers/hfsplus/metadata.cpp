@@ -5,6 +5,7 @@
 #include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_formats/hfsplus/date.h"
+#include "kernel/rounding.h"
 
 namespace hfsplus {
 
@@ -121,7 +122,7 @@ void HFSPlusMetadata::StoreWhenMuch() {
 std::vector<Extent> HFSPlusMetadata::ReservedBlocks() {
   const uint64_t header_end = volume_header::kPosition + volume_header::kSize;
   std::vector<Extent> reserved = journal_.blocks;
-  reserved.push_back({0, static_cast<uint32_t>((header_end + block_size() - 1) / block_size())});
+  reserved.push_back({0, static_cast<uint32_t>(DivideUp(header_end, block_size()))});
   for (const SpecialFile* file : AllFiles()) {
     const auto extents = file->extents().extents();
     reserved.insert(reserved.end(), extents.begin(), extents.end());

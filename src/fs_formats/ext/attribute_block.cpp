@@ -4,6 +4,7 @@
 
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ext/inode.h"
+#include "kernel/rounding.h"
 
 namespace ext::attribute_block {
 
@@ -21,8 +22,6 @@ constexpr Field<uint16_t> kValueOffset{2};
 constexpr Field<uint32_t> kValueInode{4};
 constexpr Field<uint32_t> kValueSize{8};
 constexpr Field<uint32_t> kHash{12};
-
-constexpr uint64_t RoundUp(uint64_t size) { return (size + 3) & ~uint64_t{3}; }
 
 }  // namespace
 
@@ -56,9 +55,9 @@ bool AreSound(std::span<const uint8_t> bytes, size_t position, size_t base, bool
     if (LoadLe<uint32_t>(entry) == 0) return taken.ClaimRange(position, position + 4);
     if (position + kEntrySize > bytes.size()) return false;
     const uint32_t name_length = kNameLength.Get(entry);
-    const uint64_t length = RoundUp(kEntrySize + name_length);
+    const uint64_t length = RoundUp(kEntrySize + name_length, 4);
     const uint64_t value = base + kValueOffset.Get(entry);
-    const uint64_t value_size = RoundUp(kValueSize.Get(entry));
+    const uint64_t value_size = RoundUp(kValueSize.Get(entry), 4);
     if (kNameIndex.Get(entry) == 0 || kValueInode.Get(entry) != 0 ||
         !taken.ClaimRange(position, position + length) ||
         (value_size > 0 && !taken.ClaimRange(value, value + value_size))) {
@@ -85,7 +84,7 @@ std::optional<std::vector<Attribute>> ReadEntries(std::span<const uint8_t> bytes
   while (position + kEntrySize <= bytes.size() && LoadLe<uint32_t>(&bytes[position]) != 0) {
     const uint8_t* entry = &bytes[position];
     const uint32_t name_length = kNameLength.Get(entry);
-    const uint64_t end = position + RoundUp(kEntrySize + name_length);
+    const uint64_t end = position + RoundUp(kEntrySize + name_length, 4);
     const uint64_t value = base + kValueOffset.Get(entry);
     const uint32_t size = kValueSize.Get(entry);
     const bool has_value = size > 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_formats/ext/inode.h"
+#include "kernel/rounding.h"
 
 namespace ext {
 
@@ -23,10 +24,6 @@ constexpr Field<uint16_t> kLength{4};
 constexpr SplitField<uint32_t, uint16_t> kPhysical{{8}, {6}};
 constexpr SplitField<uint32_t, uint16_t> kChild{{4}, {8}};
 
-constexpr uint32_t kLongest = 32768;  // what lies above tells an unwritten extent
-
-constexpr uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
-
 }  // namespace
 
 std::optional<ExtentNode> ExtentNode::Read(std::span<const uint8_t> bytes) {
@@ -45,8 +42,8 @@ std::optional<ExtentNode> ExtentNode::Read(std::span<const uint8_t> bytes) {
 Extent ExtentNode::GetExtent(uint32_t index) const {
   const uint8_t* entry = &bytes_[(index + 1) * kEntrySize];
   const uint32_t length = kLength.Get(entry);
-  const bool unwritten = length > kLongest;
-  return {kLogical.Get(entry), kPhysical.Get(entry), unwritten ? length - kLongest : length,
+  const bool unwritten = length > kLongestExtent;
+  return {kLogical.Get(entry), kPhysical.Get(entry), unwritten ? length - kLongestExtent : length,
           unwritten};
 }
 
@@ -75,11 +72,13 @@ uint8_t* AddEntry(std::span<uint8_t> bytes, uint32_t entry_size) {
 }  // namespace
 
 bool ExtentNode::Add(std::span<uint8_t> bytes, const Extent& extent) {
-  if (extent.length == 0 || extent.length > kLongest - (extent.unwritten ? 1 : 0)) return false;
+  const uint32_t longest = kLongestExtent - (extent.unwritten ? 1 : 0);
+  if (extent.length == 0 || extent.length > longest) return false;
   uint8_t* entry = AddEntry(bytes, kEntrySize);
   if (!entry) return false;
   kLogical.Set(entry, static_cast<uint32_t>(extent.logical));
-  kLength.Set(entry, static_cast<uint16_t>(extent.length + (extent.unwritten ? kLongest : 0)));
+  kLength.Set(entry,
+              static_cast<uint16_t>(extent.length + (extent.unwritten ? kLongestExtent : 0)));
   kPhysical.Set(entry, extent.physical);
   return true;
 }

@@ -15,6 +15,8 @@ namespace ext {
 class ExtentNode {
  public:
   static constexpr uint32_t kDeepest = 5;  // no file needs more levels below its root
+  // In blocks. An entry with a longer one tells that it is unwritten, and is so much too long.
+  static constexpr uint32_t kLongestExtent = 32768;
 
   struct Child {
     uint64_t logical;  // the first block that it maps

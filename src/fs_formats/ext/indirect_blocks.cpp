@@ -5,14 +5,13 @@
 #include <vector>
 
 #include "kernel/bytes.h"
+#include "kernel/rounding.h"
 
 namespace ext {
 
 namespace {
 
 constexpr uint32_t kLevels = kBlockPointers - kDirectBlocks;
-
-uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
 
 // Fills in what one block of the given level maps, from the front of `blocks`, and answers it.
 class Builder {

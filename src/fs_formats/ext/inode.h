@@ -1,4 +1,5 @@
 // An inode: 128 bytes or more, of which the later ones are there only when kExtraSize covers them.
+// Its times are in inode_time.h.
 #pragma once
 
 #include <cstddef>
@@ -16,9 +17,6 @@ inline constexpr uint32_t kSmallestSize = 128;
 inline constexpr Field<uint16_t> kMode{0};
 inline constexpr SplitField<uint16_t, uint16_t> kUid{{2}, {120}};
 inline constexpr SplitField<uint32_t, uint32_t> kFileSize{{4}, {108}};  // high: of regular files
-inline constexpr Field<uint32_t> kAccessTime{8};
-inline constexpr Field<uint32_t> kChangeTime{12};
-inline constexpr Field<uint32_t> kModificationTime{16};
 inline constexpr Field<uint32_t> kDeletionTime{20};
 inline constexpr SplitField<uint16_t, uint16_t> kGid{{24}, {122}};
 inline constexpr Field<uint16_t> kLinkCount{26};
@@ -30,8 +28,6 @@ inline constexpr size_t kBlockMapSize = 60;
 inline constexpr SplitField<uint32_t, uint16_t> kAttributeBlock{{104}, {118}};  // high: with k64Bit
 inline constexpr Field<uint32_t> kFragment{112};
 inline constexpr Field<uint16_t> kExtraSize{128};
-inline constexpr Field<uint32_t> kAccessTimeExtra{140};
-inline constexpr Field<uint32_t> kCreationTime{144};
 
 // kMode: what the inode is, above the permissions.
 inline constexpr uint16_t kTypeMask = 0xf000;
@@ -42,6 +38,11 @@ inline constexpr uint16_t kBlockDevice = 0x6000;
 inline constexpr uint16_t kRegularFile = 0x8000;
 inline constexpr uint16_t kSymbolicLink = 0xa000;
 inline constexpr uint16_t kSocket = 0xc000;
+
+constexpr bool IsDevice(uint16_t mode) {
+  const uint16_t type = mode & kTypeMask;
+  return type == kCharacterDevice || type == kBlockDevice;
+}
 
 // kFlags
 inline constexpr uint32_t kIndexedDirectory = 0x1000;

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "fs_formats/file_system_kind.h"
+#include "kernel/rounding.h"
 
 namespace fat {
 
@@ -34,8 +35,7 @@ struct Layout {
   // The table has an entry for each cluster behind two reserved ones.
   uint64_t EntryCount() const { return cluster_count + 2; }
   uint64_t SectorsOfEntries() const {
-    const uint64_t sector_bits = uint64_t{sector_size} * 8;
-    return (EntryCount() * EntryBits() + sector_bits - 1) / sector_bits;
+    return DivideUp(EntryCount() * EntryBits(), uint64_t{sector_size} * 8);
   }
 
   uint64_t FatStart(uint32_t copy) const {

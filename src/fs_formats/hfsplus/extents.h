@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fs_formats/hfsplus/big_endian.h"
+#include "kernel/rounding.h"
 
 namespace hfsplus {
 
@@ -54,7 +55,7 @@ class ExtentsDescriptorArray {
   // Keeps the first blocks and answers the others.
   std::vector<Extent> Truncate(uint32_t keep);
 
-  size_t GroupCount() const { return (extents_.size() + kGroupLength - 1) / kGroupLength; }
+  size_t GroupCount() const { return DivideUp(extents_.size(), kGroupLength); }
   // The block of the fork at which a group begins.
   uint32_t GroupStart(size_t group) const { return starts_[group * kGroupLength]; }
   // As stored; all zeros behind the last one.

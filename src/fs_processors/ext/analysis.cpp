@@ -285,20 +285,18 @@ class Analysis : private BlockVisitor {
     const Bitmap& named = attribute_users_.not_zero();
     usage_.missing_attribute_users = SparseCounter(named.count());
     AlignedBuffer buffer(volume_.block_size());
-    for (BitRun run = named.FindSetRun(0); run.length() > 0; run = named.FindSetRun(run.to)) {
-      for (uint64_t block = run.from; block < run.to; ++block) {
-        volume_.ReadBlocks(block, 1, buffer.data());
-        if (!ext::attribute_block::IsValid(buffer) ||
-            !ext::attribute_block::HasSoundEntries(buffer)) {
-          throw CorruptAttributeList(Here());
-        }
-        const int64_t missing = int64_t{ext::attribute_block::kReferenceCount.Get(buffer.data())} -
-                                attribute_users_.Get(block);
-        if (missing < 0 || (missing > 0 && !kept_)) throw InconsistentLinkCount(Here());
-        const int64_t deleted = deleted_attribute_users_.Get(block);
-        usage_.missing_attribute_users.Add(block, missing + deleted);
-        if (deleted == attribute_users_.Get(block)) usage_.blocks.Clear(block);
+    for (const uint64_t block : named.Positions()) {
+      volume_.ReadBlocks(block, 1, buffer.data());
+      if (!ext::attribute_block::IsValid(buffer) ||
+          !ext::attribute_block::HasSoundEntries(buffer)) {
+        throw CorruptAttributeList(Here());
       }
+      const int64_t missing = int64_t{ext::attribute_block::kReferenceCount.Get(buffer.data())} -
+                              attribute_users_.Get(block);
+      if (missing < 0 || (missing > 0 && !kept_)) throw InconsistentLinkCount(Here());
+      const int64_t deleted = deleted_attribute_users_.Get(block);
+      usage_.missing_attribute_users.Add(block, missing + deleted);
+      if (deleted == attribute_users_.Get(block)) usage_.blocks.Clear(block);
     }
   }
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "encryption/md5.h"
+#include "fs_formats/ext/inode_time.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/block_walk.h"
 #include "fs_processors/ext/inode_rules.h"
 #include "fs_processors/ext/inode_tables.h"
 #include "fs_processors/ext/volume_bitmaps.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -49,8 +51,7 @@ void RemoveEmptyMetadata(ExtVolume& volume, Bitmap& blocks) {
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     const uint64_t table = descriptors.Get(group, descriptor::kInodeTable);
     const uint32_t inodes = CountInodesToRead(volume, group);
-    const uint32_t per_block = geometry.InodesPerBlock();
-    const uint32_t written = (inodes + per_block - 1) / per_block;
+    const uint64_t written = DivideUp(inodes, geometry.InodesPerBlock());
     remove(table + written, geometry.InodeTableBlocks() - written);
     if (descriptors.HasFlag(group, descriptor::kInodeBitmapUnused)) {
       remove(descriptors.Get(group, descriptor::kInodeBitmap), 1);
@@ -75,8 +76,11 @@ Bitmap FindUsedBlocks(ExtVolume& volume) {
 
 Bitmap FindUsedBlocks(ExtVolume& volume, Fdisk::SnapshotVolume& snapshot) {
   const ext::Geometry& geometry = volume.geometry();
-  Fdisk::ExtGroups groups{geometry.block_size, geometry.block_count, geometry.first_data_block,
-                          geometry.blocks_per_group, {}};
+  Fdisk::ExtGroups groups{geometry.block_size,
+                          geometry.block_count,
+                          geometry.first_data_block,
+                          geometry.blocks_per_group,
+                          {}};
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     groups.groups.push_back({volume.descriptors().Get(group, descriptor::kBlockBitmap),
                              volume.descriptors().HasFlag(group, descriptor::kBlockBitmapUnused)});
@@ -123,8 +127,7 @@ Bitmap FindBlocksOf(ExtVolume& volume, const Bitmap& inodes) {
     if (block != 0) attributes.Set(block);
   });
   Bitmap& blocks = collector.blocks;
-  for (BitRun run = attributes.FindSetRun(0); run.length() > 0;
-       run = attributes.FindSetRun(run.to)) {
+  for (const BitRun run : attributes.Runs()) {
     if (!blocks.ClaimRange(run.from, run.to)) throw InvalidBlockList(Here());
   }
   RemoveEmptyMetadata(volume, blocks);
@@ -231,9 +234,9 @@ class FileHasher : private BlockVisitor {
     found_.metadata.Set(volume_.InodeBlock(number));
 
     std::vector<uint8_t> copy(record, record + volume_.geometry().inode_size);
-    inode::kAccessTime.Set(copy.data(), 0);
-    if (copy.size() >= inode::kAccessTimeExtra.offset + 4u) {
-      inode::kAccessTimeExtra.Set(copy.data(), 0);
+    ext::kAccessed.seconds.Set(copy.data(), 0);
+    if (copy.size() >= ext::kAccessed.extra.offset + 4u) {
+      ext::kAccessed.extra.Set(copy.data(), 0);
     }
     md5_.Update(copy);
     const BlockWalker::Totals totals = walker_.Walk(record, *this);
@@ -264,7 +267,7 @@ class FileHasher : private BlockVisitor {
     if (!TracksChunks()) return;
     found_.chunk_starts.Set(run.physical);
     const uint64_t size = options_.chunk_size;
-    for (uint64_t at = (run.logical + size - 1) / size * size; at < run.end(); at += size) {
+    for (uint64_t at = RoundUp(run.logical, size); at < run.end(); at += size) {
       found_.chunk_starts.Set(run.physical + (at - run.logical));
     }
   }

@@ -15,7 +15,7 @@ BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used) : sh
   const uint64_t start = shift < 0 ? -shift : 0;
   const uint64_t end =
       shift > 0 && used.count() < static_cast<uint64_t>(shift) ? 0 : used.count() - shift;
-  for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
+  for (const BitRun run : contents.Runs()) {
     const uint64_t from = std::clamp(start, run.from, run.to);
     const uint64_t to = std::clamp(end, from, run.to);
     add_homeless(run.from, from);

@@ -178,16 +178,14 @@ class CopyPass {
   // Of blocks that keep their places only those are written that change.
   void LeaveOutWhatStays(Bitmap& contents) const {
     const ExtUsage& usage = request_.usage;
-    for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
-      for (uint64_t block = run.from; block < run.to; ++block) {
-        if (moves_.Find(block) != block + shift_) continue;
-        const bool is_directory = usage.references.Test(block) && usage.blocks.Test(block);
-        const bool changes = is_directory ? update_.ChangesDirectories()
-                             : usage.references.Test(block)
-                                 ? update_.ChangesMaps()
-                                 : usage.missing_attribute_users.Get(block) != 0;
-        if (!changes) contents.Clear(block);
-      }
+    for (const uint64_t block : contents.Positions()) {
+      if (moves_.Find(block) != block + shift_) continue;
+      const bool is_directory = usage.references.Test(block) && usage.blocks.Test(block);
+      const bool changes = is_directory ? update_.ChangesDirectories()
+                           : usage.references.Test(block)
+                               ? update_.ChangesMaps()
+                               : usage.missing_attribute_users.Get(block) != 0;
+      if (!changes) contents.Clear(block);
     }
   }
 

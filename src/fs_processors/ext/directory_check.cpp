@@ -124,20 +124,18 @@ SparseCounter DirectoryCheck::Finish() {
   FinishDirectory();
   CheckWaysToRoot();
   SparseCounter missing(inodes_.count());
-  for (BitRun run = inodes_.FindSetRun(0); run.length() > 0; run = inodes_.FindSetRun(run.to)) {
-    for (uint64_t number = run.from; number < run.to; ++number) {
-      const bool is_reserved = volume_.IsReserved(static_cast<uint32_t>(number));
-      const bool may_lack_names = is_reserved && number != ext_inodes::kRoot;
-      if (!is_reserved && !named_.Test(number)) throw InconsistentLinkCount(Here());
-      const int64_t links = links_.Get(number);
-      if (links == 1 || std::ranges::binary_search(uncounted_, number)) continue;
-      if (links > 1 || (!partly_ && !may_lack_names)) throw InconsistentLinkCount(Here());
-      if (may_lack_names) continue;
-      missing.Add(number, 1 - links);
-      const uint8_t type = partly_ ? static_cast<uint8_t>(types_.Get(number)) : 0;
-      if (type != ext::DirectoryEntry::kDirectory) {
-        types_of_inodes_ -= Mix(static_cast<uint32_t>(number), type) * (1 - links);
-      }
+  for (const uint64_t number : inodes_.Positions()) {
+    const bool is_reserved = volume_.IsReserved(static_cast<uint32_t>(number));
+    const bool may_lack_names = is_reserved && number != ext_inodes::kRoot;
+    if (!is_reserved && !named_.Test(number)) throw InconsistentLinkCount(Here());
+    const int64_t links = links_.Get(number);
+    if (links == 1 || std::ranges::binary_search(uncounted_, number)) continue;
+    if (links > 1 || (!partly_ && !may_lack_names)) throw InconsistentLinkCount(Here());
+    if (may_lack_names) continue;
+    missing.Add(number, 1 - links);
+    const uint8_t type = partly_ ? static_cast<uint8_t>(types_.Get(number)) : 0;
+    if (type != ext::DirectoryEntry::kDirectory) {
+      types_of_inodes_ -= Mix(static_cast<uint32_t>(number), type) * (1 - links);
     }
   }
   // The root is its own parent, but has no name.

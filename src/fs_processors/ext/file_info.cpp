@@ -1,5 +1,6 @@
 #include "fs_processors/ext/file_info.h"
 
+#include "fs_formats/ext/directory_entry.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/inode_rules.h"
 
@@ -44,22 +45,7 @@ object_kind ExtFileInfo::kind() {
                                      object_kind::socket,       object_kind::file_symlink};
   if (type_ > 0 && type_ < std::size(kByType)) return kByType[type_];
   const uint8_t* record = Record();
-  switch (record ? TypeOf(record) : 0) {
-    case inode::kDirectory:
-      return object_kind::folder;
-    case inode::kCharacterDevice:
-      return object_kind::character_device;
-    case inode::kBlockDevice:
-      return object_kind::block_device;
-    case inode::kFifo:
-      return object_kind::fifo;
-    case inode::kSocket:
-      return object_kind::socket;
-    case inode::kSymbolicLink:
-      return object_kind::file_symlink;
-    default:
-      return object_kind::file;
-  }
+  return kByType[record ? ext::DirectoryEntry::TypeFor(TypeOf(record)) : 0];
 }
 
 int64_t ExtFileInfo::Time(ext::TimeField field) {
@@ -86,17 +72,9 @@ uint32_t ExtFileInfo::link_count() {
   return record ? inode::kLinkCount.Get(record) : 1;
 }
 
-ExtFileInfo::DeviceNumber ExtFileInfo::Device() {
+ext::DeviceNumber ExtFileInfo::Device() {
   const uint8_t* record = Record();
-  if (!record ||
-      (TypeOf(record) != inode::kCharacterDevice && TypeOf(record) != inode::kBlockDevice)) {
-    return {};
-  }
-  // The first word holds small numbers, the second one large ones.
-  const uint32_t small = LoadLe<uint32_t>(record + inode::kBlockMap);
-  if (small != 0) return {small >> 8 & 0xff, small & 0xff};
-  const uint32_t large = LoadLe<uint32_t>(record + inode::kBlockMap + 4);
-  return {large >> 8 & 0xfff, (large >> 12 & 0xfff00) | (large & 0xff)};
+  return record ? ext::DeviceNumber::Read(record) : ext::DeviceNumber{};
 }
 
 }  // namespace resizer

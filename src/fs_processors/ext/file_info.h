@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "fs_formats/ext/device_number.h"
 #include "fs_formats/ext/inode_time.h"
 #include "fs_processors/ext/ext_volume.h"
 #include "fs_processors/file_filter.h"
@@ -45,14 +46,9 @@ class ExtFileInfo : public BackupFileInfo {
   uint64_t file_id() override { return uint64_t{inode_} + 1; }
 
  private:
-  struct DeviceNumber {
-    uint32_t major = 0;
-    uint32_t minor = 0;
-  };
-
   const uint8_t* Record();  // null when it cannot be read
   int64_t Time(ext::TimeField field);
-  DeviceNumber Device();
+  ext::DeviceNumber Device();
 
   ExtVolume& volume_;
   const uint32_t inode_;

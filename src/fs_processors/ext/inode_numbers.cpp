@@ -23,7 +23,7 @@ uint32_t InodeNumbers::Find(uint32_t inode) const {
 void InodeNumbers::ForEachMoved(const std::function<void(uint32_t, uint32_t)>& use) const {
   if (!moves_any_) return;
   uint64_t free = reserved_;
-  for (BitRun run = used_.FindSetRun(count_); run.length() > 0; run = used_.FindSetRun(run.to)) {
+  for (const BitRun run : used_.Runs(count_)) {
     for (uint64_t from = run.from; from < run.to; ++from) {
       free = FindNthClearBit(used_.bytes(), free, count_, 0);
       if (free == kNotFound) ThrowInternalError(Here(), "Internal error: invalid calculated inode");
@@ -34,8 +34,7 @@ void InodeNumbers::ForEachMoved(const std::function<void(uint32_t, uint32_t)>& u
 
 Bitmap InodeNumbers::GetUsed() const {
   Bitmap used(count_);
-  for (BitRun run = used_.FindSetRun(0, count_); run.length() > 0;
-       run = used_.FindSetRun(run.to, count_)) {
+  for (const BitRun run : used_.Runs(0, count_)) {
     used.SetRange(run.from, run.to, true);
   }
   ForEachMoved([&](uint32_t, uint32_t to) { used.Set(to); });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_processors/ext/volume_bitmaps.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -45,8 +46,7 @@ void ForEachInode(ExtVolume& volume, const UseInode& use) {
   TableReader reader(volume);
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     const uint32_t end = CountInodesToRead(volume, group);
-    const uint64_t blocks =
-        (end + uint64_t{geometry.InodesPerBlock()} - 1) / geometry.InodesPerBlock();
+    const uint64_t blocks = DivideUp(end, geometry.InodesPerBlock());
     reader.Read(group, {0, blocks}, end, use);
   }
 }

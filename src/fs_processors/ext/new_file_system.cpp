@@ -1,8 +1,10 @@
 #include "fs_processors/ext/new_file_system.h"
 
 #include "fs_formats/ext/directory_entry.h"
+#include "fs_formats/ext/name_hash.h"
 #include "fs_processors/ext/inode_tables.h"
 #include "fs_processors/ext/metadata_places.h"
+#include "fs_processors/ext/new_inode.h"
 #include "fs_processors/ext/new_journal.h"
 #include "fs_processors/ext/volume_bitmaps.h"
 #include "kernel/random.h"
@@ -44,14 +46,13 @@ class NewFileSystem {
  private:
   void FillSuperblock() {
     constexpr uint32_t kHalfYear = 180 * 24 * 60 * 60;
-    constexpr uint8_t kHalfMd4 = 1;
     ext::Superblock& to = volume_.superblock();
     to.Set(superblock::kMostMounts, uint16_t{20});
     to.Set(superblock::kOnError, superblock::kContinue);
     to.Set(superblock::kCheckInterval, kHalfYear);
     to.Set(superblock::kReservedBlocks, layout_.geometry.block_count / 20);
     to.Set(superblock::kCreationTime, to.Get(superblock::kWriteTime));
-    to.Set(superblock::kHashVersion, kHalfMd4);
+    to.Set(superblock::kHashVersion, static_cast<uint8_t>(ext::NameHash::kHalfMd4));
     to.Set(superblock::kFlags, superblock::kSignedHash);
     GenerateRandom(std::span(to.bytes).subspan<superblock::kHashSeed, 16>(), false);
   }
@@ -81,14 +82,8 @@ class NewFileSystem {
                       const AlignedBuffer& contents) {
     const uint64_t block = directories_[number == ext_inodes::kRoot ? 0 : 1];
     volume_.WriteBlocks(block, 1, contents.data());
-    const uint32_t now = volume_.superblock().Get(superblock::kWriteTime);
-    std::vector<uint8_t> record(volume_.geometry().inode_size);
-    inode::kMode.Set(record.data(), inode::kDirectory | permissions);
-    inode::kFileSize.Set(record.data(), volume_.block_size());
-    inode::kAccessTime.Set(record.data(), now);
-    inode::kChangeTime.Set(record.data(), now);
-    inode::kModificationTime.Set(record.data(), now);
-    inode::kLinkCount.Set(record.data(), links);
+    std::vector<uint8_t> record =
+        MakeInode(volume_, inode::kDirectory | permissions, links, volume_.block_size());
     volume_.SetBlockCount(record.data(), 1);
     StoreLe(&record[inode::kBlockMap], static_cast<uint32_t>(block));
     volume_.WriteInode(number, record);

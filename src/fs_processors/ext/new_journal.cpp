@@ -6,6 +6,7 @@
 #include "fs_formats/ext/indirect_blocks.h"
 #include "fs_formats/ext/journal.h"
 #include "fs_processors/errors.h"
+#include "fs_processors/ext/new_inode.h"
 
 namespace resizer {
 
@@ -13,13 +14,11 @@ namespace inode = ext::inode;
 
 namespace {
 
-// Extents of at most as many blocks as one can have.
 std::vector<ext::Extent> MakeExtents(std::span<const uint64_t> blocks) {
-  constexpr uint32_t kLongest = 32768;
   std::vector<ext::Extent> extents;
   for (uint64_t logical = 0; const uint64_t block : blocks) {
     if (!extents.empty() && extents.back().physical + extents.back().length == block &&
-        extents.back().length < kLongest) {
+        extents.back().length < ext::ExtentNode::kLongestExtent) {
       ++extents.back().length;
     } else {
       extents.push_back({logical, block, 1, false});
@@ -60,15 +59,8 @@ NewJournal AllocateJournal(const ExtVolume& volume, ExtBlockAllocator& allocator
 
 void WriteJournal(ExtVolume& volume, const NewJournal& journal) {
   const uint32_t block_size = volume.block_size();
-  const uint32_t now = volume.superblock().Get(ext::superblock::kWriteTime);
   const uint64_t size = uint64_t{journal.blocks.size()} * block_size;
-  std::vector<uint8_t> record(volume.geometry().inode_size);
-  inode::kMode.Set(record.data(), inode::kRegularFile | 0600);
-  inode::kFileSize.Set(record.data(), size);
-  inode::kAccessTime.Set(record.data(), now);
-  inode::kChangeTime.Set(record.data(), now);
-  inode::kModificationTime.Set(record.data(), now);
-  inode::kLinkCount.Set(record.data(), 1);
+  std::vector<uint8_t> record = MakeInode(volume, inode::kRegularFile | 0600, 1, size);
 
   const std::span map(&record[inode::kBlockMap], inode::kBlockMapSize);
   AlignedBuffer block(block_size);

@@ -22,10 +22,8 @@ OrderedCopy::OrderedCopy(ExtVolume& source, ExtVolume& target, Plan plan)
 
 void OrderedCopy::Run() {
   const Bitmap& contents = plan_.contents;
-  for (BitRun run = contents.FindSetRun(0); run.length() > 0; run = contents.FindSetRun(run.to)) {
-    for (uint64_t block = run.from; block < run.to; ++block) {
-      if (contents.Test(block)) Copy(block);
-    }
+  for (const uint64_t block : contents.Positions()) {
+    if (contents.Test(block)) Copy(block);
   }
   Flush();
   writer_.Finish();

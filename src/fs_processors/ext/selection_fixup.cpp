@@ -44,25 +44,20 @@ class SelectionFixup {
     const uint64_t size = volume_.block_size();
     AlignedBuffer block(size);
     const Bitmap& references = usage_.references;
-    for (BitRun run = references.FindSetRun(0); run.length() > 0;
-         run = references.FindSetRun(run.to)) {
-      for (uint64_t at = run.from; at < run.to; ++at) {
-        if (!usage_.blocks.Test(at)) continue;  // it maps a file
-        volume_.ReadBlocks(at, 1, block.data());
-        if (UpdateDirectory(block, keep_)) volume_.WriteBlocks(at, 1, block.data());
-      }
+    for (const uint64_t at : references.Positions()) {
+      if (!usage_.blocks.Test(at)) continue;  // it maps a file
+      volume_.ReadBlocks(at, 1, block.data());
+      if (UpdateDirectory(block, keep_)) volume_.WriteBlocks(at, 1, block.data());
     }
   }
 
   void UpdateAttributes() {
     const Bitmap& changed = usage_.missing_attribute_users.not_zero();
     AlignedBuffer block(volume_.block_size());
-    for (BitRun run = changed.FindSetRun(0); run.length() > 0; run = changed.FindSetRun(run.to)) {
-      for (uint64_t at = run.from; at < run.to; ++at) {
-        volume_.ReadBlocks(at, 1, block.data());
-        UpdateAttributeBlock(usage_, at, block);
-        volume_.WriteBlocks(at, 1, block.data());
-      }
+    for (const uint64_t at : changed.Positions()) {
+      volume_.ReadBlocks(at, 1, block.data());
+      UpdateAttributeBlock(usage_, at, block);
+      volume_.WriteBlocks(at, 1, block.data());
     }
   }
 

@@ -11,6 +11,7 @@
 #include "fs_formats/ext/inode.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/ext_kinds.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -23,8 +24,6 @@ constexpr uint32_t kLostAndFound = 11;  // so many inodes a new file system uses
 constexpr uint32_t kSmallestJournal = 1024;
 constexpr uint32_t kMostInGroup = 65528;
 constexpr uint64_t kMostBlocks = 0xfffffffc;
-
-constexpr uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
 
 class Layout {
  public:

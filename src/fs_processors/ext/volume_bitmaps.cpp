@@ -108,8 +108,7 @@ Bitmap ReadBlockBitmaps(ExtVolume& volume, const Bitmap& metadata) {
     if (!volume.descriptors().HasFlag(group, descriptor::kBlockBitmapUnused)) continue;
     const uint64_t start = geometry.GroupStart(group);
     const uint64_t end = start + geometry.GroupSize(group);
-    for (BitRun run = metadata.FindSetRun(start, end); run.length() > 0;
-         run = metadata.FindSetRun(run.to, end)) {
+    for (const BitRun run : metadata.Runs(start, end)) {
       used.SetRange(run.from, run.to, true);
     }
     // Room behind the descriptors, for those of groups to come.
@@ -149,8 +148,7 @@ namespace {
 void FillBitmapBlock(const Bitmap& bits, uint64_t from, uint64_t to, std::span<uint8_t> block) {
   std::ranges::fill(block, 0xff);
   ClearBitRange(block.data(), 0, to - from);
-  for (BitRun run = bits.FindSetRun(from, to); run.length() > 0;
-       run = bits.FindSetRun(run.to, to)) {
+  for (const BitRun run : bits.Runs(from, to)) {
     SetBitRange(block.data(), run.from - from, run.to - from);
   }
 }

@@ -40,8 +40,7 @@ void FATProcessor::CollectDigests() {
 Bitmap FATProcessor::ToClusters(const Bitmap& ranks) const {
   const std::vector<uint32_t>& links = volume_.table.links();
   std::vector<uint64_t> clusters;
-  for (uint64_t rank = ranks.FindNthSetBit(0, 0); rank != kNotFound;
-       rank = ranks.FindNthSetBit(rank + 1, 0)) {
+  for (const uint64_t rank : ranks.Positions()) {
     if (rank < links.size()) clusters.push_back(volume_.table.ClusterOf(rank));
   }
   Bitmap result(clusters.empty() ? 1 : clusters.back() + 1);

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -174,7 +175,7 @@ std::vector<uint32_t> FatDataMover::FindInTheWay(const Batch& batch) const {
   const uint64_t to = from + (batch.to - batch.from) * target_.layout.cluster_size;
   std::vector<uint32_t> ranks;
   if (to <= data) return ranks;
-  const uint64_t end = std::min((to - data + size - 1) / size, source_.layout.cluster_count);
+  const uint64_t end = std::min(DivideUp(to - data, size), source_.layout.cluster_count);
   for (uint64_t cluster = from > data ? (from - data) / size : 0; cluster < end; ++cluster) {
     if (!source_.table.used_clusters().Test(cluster)) continue;
     const uint32_t rank = source_.table.RankOf(cluster);

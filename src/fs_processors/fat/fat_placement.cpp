@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -24,7 +25,7 @@ void FatPlacement::ListUnits(const FatContents& contents) {
   Bitmap begins(source_.table.links().size() * units_per_cluster_);
   const uint32_t unit_sectors = source_.layout.cluster_size / units_per_cluster_;
   for (const FatContents::File& file : contents.files) {
-    uint64_t units = (file.sectors + unit_sectors - 1) / unit_sectors;
+    uint64_t units = DivideUp(file.sectors, unit_sectors);
     uint64_t clusters = 0;
     source_.table.ForEachInChain(file.first, [&](uint32_t rank) {
       if (clusters++ % merged_clusters_ != 0) return;
@@ -39,10 +40,8 @@ void FatPlacement::ListUnits(const FatContents& contents) {
     });
   }
   units_.reserve(begins.CountSetBits());
-  for (BitRun run = begins.FindSetRun(0); run.length() != 0; run = begins.FindSetRun(run.to)) {
-    for (uint64_t unit = run.from; unit < run.to; ++unit) {
-      units_.push_back(static_cast<uint32_t>(unit));
-    }
+  for (const uint64_t unit : begins.Positions()) {
+    units_.push_back(static_cast<uint32_t>(unit));
   }
 }
 
@@ -52,8 +51,7 @@ void FatPlacement::ListDirectories(const FatContents& contents) {
   for (const FatContents::Directory& each : contents.directories) {
     const uint64_t bytes = uint64_t{each.entries} * fat::kEntrySize;
     const bool lies_apart = each.first == root_chain && !target_.IsFat32();
-    const uint32_t clusters =
-        lies_apart ? 0 : (bytes + target_.ClusterBytes() - 1) / target_.ClusterBytes();
+    const uint32_t clusters = lies_apart ? 0 : DivideUp(bytes, target_.ClusterBytes());
     directories_.push_back({.first = each.first, .entries = each.entries, .clusters = clusters});
   }
   std::ranges::sort(directories_, {}, &Directory::first);
@@ -93,7 +91,7 @@ void FatPlacement::FindBadClusters() {
     const uint64_t to = from + source_.layout.cluster_size;
     if (from < data && to > TargetStart()) throw BadBlocks(Here());  // tables cannot go around it
     if (to <= data) continue;
-    const uint64_t end = std::min((to - data + size - 1) / size, taken_.count());
+    const uint64_t end = std::min(DivideUp(to - data, size), taken_.count());
     for (uint64_t cluster = from > data ? (from - data) / size : 0; cluster < end; ++cluster) {
       if (taken_.Test(cluster)) continue;
       taken_.Set(cluster);

@@ -49,7 +49,7 @@ void FATProcessor::AnalyzeWithSnapshot() {
   ReadSectors(0, table, nullptr);
   ReadSectors(behind_entries, layout.DataStart() - behind_entries, nullptr);
   const Bitmap& used = volume_.table.used_clusters();
-  for (BitRun run = used.FindSetRun(0); run.length() != 0; run = used.FindSetRun(run.to)) {
+  for (const BitRun run : used.Runs()) {
     ReadSectors(volume_.SectorOf(run.from), run.length() * layout.cluster_size, nullptr);
   }
 }

@@ -5,6 +5,7 @@
 
 #include "fs_formats/fat/directory.h"
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -22,8 +23,6 @@ uint32_t MostRootSectors(uint32_t sector_size) {
   constexpr uint32_t kBytes = 0x1fffe0;  // of 65,535 entries
   return kBytes / sector_size;
 }
-
-uint64_t DivideUp(uint64_t value, uint64_t divisor) { return (value + divisor - 1) / divisor; }
 
 class Planner {
  public:

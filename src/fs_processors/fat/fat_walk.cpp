@@ -6,6 +6,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/fat/fat_file_info.h"
 #include "fs_processors/system_files.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -248,9 +249,8 @@ Verdict Walk::AskFilter(const fat::Entry& entry, uint32_t first, const Visit& vi
   const Directory& directory = directories_[visit.directory];
   const uint64_t size = fat::entry::kSize.Get(entry.data);
   const bool is_directory = (fat::entry::kAttributes.Get(entry.data) & fat::kDirectory) != 0;
-  const uint64_t clusters = is_directory
-                                ? CountDirectoryClusters(RankOfFirst(first))
-                                : (size + volume_.ClusterBytes() - 1) / volume_.ClusterBytes();
+  const uint64_t clusters = is_directory ? CountDirectoryClusters(RankOfFirst(first))
+                                         : DivideUp(size, volume_.ClusterBytes());
   FatFileInfo info(entry, directory.path,
                    {.position = volume_.PositionOfEntry(visit.place, entry.index),
                     .allocated = clusters * volume_.ClusterBytes(),
@@ -338,7 +338,7 @@ uint64_t Walk::CheckFileChain(uint32_t rank, uint64_t size, bool may_be_short) {
 
 void Walk::RecordFile(uint32_t rank, uint64_t size) {
   const uint32_t sector_size = volume_.layout.sector_size;
-  contents_.files.push_back({rank, static_cast<uint32_t>((size + sector_size - 1) / sector_size)});
+  contents_.files.push_back({rank, static_cast<uint32_t>(DivideUp(size, sector_size))});
   ++info_.file_count;
   info_.total_file_bytes += size;
   Count(size);
@@ -354,7 +354,7 @@ void Walk::RecordDirectory(uint32_t first, uint32_t entries) {
 
 // Adds to the clusters that everything would take, for each size that a cluster may have.
 void Walk::Count(uint64_t bytes) {
-  uint64_t clusters = (bytes + volume_.layout.sector_size - 1) / volume_.layout.sector_size;
+  uint64_t clusters = DivideUp(bytes, volume_.layout.sector_size);
   for (uint32_t& needed : info_.fat.needed_clusters) {
     needed += clusters;
     clusters = (clusters + 1) / 2;

@@ -44,9 +44,7 @@ class Exclusions {
       return ChangeRecord(number);
     });
     StoreBitmaps();
-    for (uint64_t number = 0;; ++number) {
-      number = to_rebuild_.FindNthSetBit(number, 0);
-      if (number == kNotFound) break;
+    for (const uint64_t number : to_rebuild_.Positions()) {
       record_.Load(number);
       FileAttributes file(volume_, record_);
       RemoveFromIndexes(file, kept_, special_);

@@ -131,8 +131,7 @@ FileHash::FileHash(NtfsVolume& volume, Options options, PartitionInfo& figures)
 void FileHash::Run(IncrementalHash& hash) {
   if (options_.kept_files) {
     const Bitmap& kept = *options_.kept_files;
-    for (BitRun run = kept.FindSetRun(system_record::kFirstUserFile); run.length() > 0;
-         run = kept.FindSetRun(run.to)) {
+    for (const BitRun run : kept.Runs(system_record::kFirstUserFile)) {
       if (run.to > used_records_.count() ||
           used_records_.CountSetBits(run.from, run.to) != run.length()) {
         throw CorruptMFTBitmap(Here());

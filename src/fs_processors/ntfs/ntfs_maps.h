@@ -55,12 +55,7 @@ class FileRecordReader {
   // The same for each set bit of `records`.
   template <typename Visitor>
   void ForEach(const Bitmap& records, Visitor visit) {
-    for (uint64_t position = 0;;) {
-      const BitRun run = records.FindSetRun(position);
-      if (run.length() == 0) return;
-      ForEach(run, visit);
-      position = run.to;
-    }
+    for (const BitRun run : records.Runs()) ForEach(run, visit);
   }
   // The same, and writes back the records for which `visit` answers true. Those must be sealed.
   template <typename Visitor>

@@ -5,16 +5,9 @@
 #include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/errors.h"
 #include "kernel/aligned_buffer.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
-
-namespace {
-
-constexpr uint64_t RoundUpDivide(uint64_t value, uint64_t divisor) {
-  return value / divisor + (value % divisor != 0);
-}
-
-}  // namespace
 
 void NoFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
   if (parameters.cluster_size >= 2) throw FormatImpossible(Here());
@@ -44,7 +37,7 @@ void NoFSProcessor::FitSource() {
     throw SectorSizeMismatch(Here());
   }
 
-  const uint64_t units = RoundUpDivide(carried_.file_system_sectors, source_sectors_per_unit_);
+  const uint64_t units = DivideUp(carried_.file_system_sectors, source_sectors_per_unit_);
   if (info_.file_system_sectors / sectors_per_unit_ < units) throw ResizeImpossible(Here());
   info_.file_system_sectors = units * sectors_per_unit_;
 
@@ -109,10 +102,9 @@ bool NoFSProcessor::PatchBootSector(uint8_t* sector, uint32_t hidden_sector_base
 }
 
 void NoFSProcessor::WriteMetadata() {
-  const uint64_t head =
-      std::min(info_.file_system_sectors, RoundUpDivide(0x101000, info_.sector_size));
+  const uint64_t head = std::min(info_.file_system_sectors, DivideUp(0x101000, info_.sector_size));
   const uint64_t tail =
-      std::min(info_.file_system_sectors - head, RoundUpDivide(0x20000, info_.sector_size));
+      std::min(info_.file_system_sectors - head, DivideUp(0x20000, info_.sector_size));
   WriteZeros(0, head);
   WriteZeros(info_.file_system_sectors - tail, tail);
 }

@@ -10,10 +10,8 @@ ReiserPlacement::ReiserPlacement(const ReiserVolume& source, const ReiserVolume&
                                  bool in_place)
     : source_(source), target_(target), in_place_(in_place) {
   const Bitmap& used = source.used();
-  for (BitRun run = used.FindSetRun(0); run.length() != 0; run = used.FindSetRun(run.to)) {
-    for (uint64_t block = run.from; block < run.to; ++block) {
-      blocks_.push_back(static_cast<uint32_t>(block));
-    }
+  for (const uint64_t block : used.Positions()) {
+    blocks_.push_back(static_cast<uint32_t>(block));
   }
   targets_.resize(blocks_.size());
   stays_.Init(blocks_.size());

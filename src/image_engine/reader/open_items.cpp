@@ -41,7 +41,7 @@ void AddMetadataChunks(ImageStream& stream, const PartitionInfo& info, const Bit
   const uint64_t data_start = GetFatDataStart(info);
   uint64_t next = 0;  // chunk that was not looked at
   for (; next < chunk_of(data_start); ++next) AddChunk(stream, next, ranges);
-  for (BitRun run = blocks.FindSetRun(0); run.length() != 0; run = blocks.FindSetRun(run.to)) {
+  for (const BitRun run : blocks.Runs()) {
     next = std::max(next, chunk_of(data_start + run.from * info.block_size));
     const uint64_t last = chunk_of(data_start + run.to * info.block_size - 1);
     for (; next <= last && next < stream.GetChunkCount(); ++next) AddChunk(stream, next, ranges);
@@ -118,9 +118,7 @@ Common::Error BackupImageReaderImp::PrefetchPartitionMetadata(std::span<const ui
           ReadItemBitmap(list_.stream(), partition.ranges[PartitionItem::kMetadataChunks]);
       if (chunks.count() == 0) continue;
       const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
-      for (BitRun run = chunks.FindSetRun(0); run.length() != 0; run = chunks.FindSetRun(run.to)) {
-        for (uint64_t chunk = run.from; chunk < run.to; ++chunk) AddChunk(*stream, chunk, ranges);
-      }
+      for (const uint64_t chunk : chunks.Positions()) AddChunk(*stream, chunk, ranges);
     }
     SendReadAhead(list_.stream(), ranges, 1);
   });

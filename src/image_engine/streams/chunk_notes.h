@@ -36,12 +36,7 @@ class PresentBlocks {
     if (!bits_) return visit(uint64_t{0}, blocks_per_chunk_);
     const uint64_t begin = n * blocks_per_chunk_;
     const uint64_t end = std::min(begin + blocks_per_chunk_, bits_->count());
-    for (uint64_t next = begin; next < end;) {
-      const BitRun run = bits_->FindSetRun(next, end);
-      if (run.length() == 0) return;
-      visit(run.from - begin, run.length());
-      next = run.to;
-    }
+    for (const BitRun run : bits_->Runs(begin, end)) visit(run.from - begin, run.length());
   }
 
   // The same as the chunk itself has it.

@@ -98,8 +98,7 @@ void ClusterDemand::TakeUsedClusters(Bitmap used) {
 
   uint64_t position = 0;
   const auto take_up_to = [&](uint64_t end) {
-    for (BitRun run = used.FindSetRun(position, end); run.length() > 0;
-         run = used.FindSetRun(run.to, end)) {
+    for (const BitRun run : used.Runs(position, end)) {
       TakeWhole(run.from, run.length());
     }
     position = end;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -50,7 +51,7 @@ ntfs::RunList ClusterMap::Convert(const ntfs::RunList& runs) const {
       source += length;
     }
   }
-  fill_to((runs.end_vcn() * ratio_.source + size - 1) / size);
+  fill_to(DivideUp(runs.end_vcn() * ratio_.source, size));
   return converted;
 }
 

@@ -5,6 +5,7 @@
 
 #include "fs_processors/block_writer.h"
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -30,7 +31,7 @@ void DataMover::CutIntoPieces() {
   const auto next_cut = [&](uint64_t unit) { return (unit / longest + 1) * longest; };
   for (size_t i = 0; i < runs_.size(); ++i) {
     uint64_t first = runs_[i].target / cluster * cluster;
-    const uint64_t end = (runs_[i].target + runs_[i].length + cluster - 1) / cluster * cluster;
+    const uint64_t end = RoundUp(runs_[i].target + runs_[i].length, cluster);
     if (!pieces_.empty()) {
       Piece& last = pieces_.back();
       const uint64_t last_end = last.first + last.length;

@@ -171,7 +171,7 @@ std::vector<uint8_t> FileLayout::MakeListAttribute(const Bytes& list, uint32_t r
   Bytes resident = ntfs::MakeResidentAttribute(AttributeType::kAttributeList, {}, list);
   if (resident.size() <= room) return resident;
   const uint64_t cluster = target_.ClusterBytes();
-  const uint64_t clusters = (list.size() + cluster - 1) / cluster;
+  const uint64_t clusters = DivideUp(list.size(), cluster);
   PendingFiles::Contents contents{placement_.Allocate(clusters), {}};
   Bytes attribute =
       ntfs::MakeNonResidentAttribute(AttributeType::kAttributeList, {}, contents.runs);

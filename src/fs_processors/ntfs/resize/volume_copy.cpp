@@ -183,9 +183,7 @@ std::optional<uint64_t> VolumeCopy::FindNewPlace(uint64_t sector) const {
 
 void VolumeCopy::ConvertIndexes() {
   FileRecordBuffer record(target_volume_);
-  const Bitmap& files = records_->indexes_to_change();
-  for (uint64_t number = files.FindNthSetBit(0, 0); number != kNotFound;
-       number = files.FindNthSetBit(number + 1, 0)) {
+  for (const uint64_t number : records_->indexes_to_change().Positions()) {
     record.Load(number);
     FileAttributes file(target_volume_, record);
     if (converter_->changes_cluster_size()) {
