@@ -21,9 +21,10 @@ inline PartitionInfo WholeDisk(fixtures::RecordingDisk& disk) {
 }
 
 // The system caches a file in pieces as large as its writes were, and reads small ones slowly.
-// Makes the image like the file that cp copies.
+// Makes the image like the file that cp copies. Both are on the disk before anything is measured:
+// the system slows down who writes while much is still to be brought there.
 inline void CacheInLargePieces(fixtures::DiskImage& image) {
-  image.Run("cat $img > again && mv again $img");
+  image.Run("cat $img > again && sync again && mv again $img");
 }
 
 inline void MeasureAnalysis(benchmark::State& state, fixtures::DiskImage& image) {
@@ -53,7 +54,7 @@ inline void MeasureCp(benchmark::State& state, fixtures::DiskImage& image) {
   PartitionInfo info = WholeDisk(disk);
   resizer::AnalyzePartition(info);
   const uint64_t bytes = (info.block_count - info.free_blocks) * info.block_size * 512;
-  image.Run("head -c " + std::to_string(bytes) + " $img > clusters");
+  image.Run("head -c " + std::to_string(bytes) + " $img > clusters && sync clusters");
   for (auto _ : state) {
     state.PauseTiming();
     image.Run("rm -f copy");
