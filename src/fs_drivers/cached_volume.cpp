@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <vector>
 
@@ -34,6 +35,8 @@ std::span<uint8_t> BlockRef::extra() const {
 uint64_t BlockRef::first_sector() const { return block_->first; }
 
 void BlockRef::MarkDirty() const { block_->dirty = true; }
+
+void BlockRef::MarkAsAllocationMap(bool is_map) const { block_->is_allocation_map = is_map; }
 
 CachedVolume::CachedVolume(Fdisk::SimpleDisk& device, uint64_t first_sector, uint64_t sector_count,
                            uint32_t block_extra_bytes)
@@ -153,22 +156,49 @@ void CachedVolume::Sync() {
 }
 
 void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too) {
+  Attempts attempts;
+  const auto write = [&](bool maps) {
+    ForEachDirtyBlock(
+        first, count,
+        [&](const CachedBlock& block) {
+          return block.is_allocation_map == maps && (referenced_too || block.references == 0);
+        },
+        [&](const BlockRef& block) { attempts.Try([&] { WriteBack(block); }); });
+  };
+  // Units are in use before anything refers to them, and until nothing does.
+  ForEachDirtyBlock(
+      0, sector_count_, [](const CachedBlock& block) { return block.is_allocation_map; },
+      [&](const BlockRef& map) { attempts.Try([&] { MarkNewUnits(map); }); });
+  write(/*maps=*/false);
+  write(/*maps=*/true);
+  attempts.ThrowFailure();
+}
+
+// Visits the dirty blocks that start in a range and for which `is_wanted` holds, lowest first.
+template <typename Condition, typename Visitor>
+void CachedVolume::ForEachDirtyBlock(uint64_t first, uint64_t count, Condition is_wanted,
+                                     Visitor visit) {
   const uint64_t end = count > ~first ? ~uint64_t{0} : first + count;
-  const auto next_dirty = [&]() -> BlockRef {
+  const auto next = [&]() -> BlockRef {
     std::lock_guard lock(cache_.Lock());
     for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
-      CachedBlock& block = *i->second;
-      if (block.dirty && (referenced_too || block.references == 0)) return cache_.Reference(block);
+      if (i->second->dirty && is_wanted(*i->second)) return cache_.Reference(*i->second);
     }
     return {};
   };
-
-  Attempts attempts;
-  while (const BlockRef block = next_dirty()) {
+  while (const BlockRef block = next()) {
     first = block.first_sector() + 1;
-    attempts.Try([&] { WriteBack(block); });
+    visit(block);
   }
-  attempts.ThrowFailure();
+}
+
+void CachedVolume::MarkNewUnits(const BlockRef& map) {
+  const std::span<const uint8_t> present = map.bytes();
+  std::vector<uint8_t> stored(present.size());
+  ReadDevice(stored.data(), map.first_sector(), map.block_->count);
+  std::vector<uint8_t> both(present.size());
+  std::ranges::transform(stored, present, both.begin(), std::bit_or());
+  if (both != stored) StoreBlock(map.first_sector(), both);
 }
 
 void CachedVolume::WriteBack(const BlockRef& block) {

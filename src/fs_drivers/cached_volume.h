@@ -52,6 +52,10 @@ class BlockRef {
   // it.
   void MarkDirty() const;
 
+  // The block has a bit for each unit of the volume that is in use. It is written so that whatever
+  // the volume refers to is in use on the device at any time, wherever a flush may end.
+  void MarkAsAllocationMap(bool is_map = true) const;
+
  private:
   friend class CachedVolume;
   friend class FileSystemCache;
@@ -88,8 +92,9 @@ class CachedVolume {
   void ReadSectors(void* buffer, uint64_t first, uint64_t count);
   void WriteSectors(const void* buffer, uint64_t first, uint64_t count);
 
-  // Writes the dirty blocks that start in a range, lowest first. A block stays dirty until it is
-  // written. The first failure is thrown after all others were tried.
+  // Writes the dirty blocks that start in a range: lowest first, but for what is said of allocation
+  // maps. A block stays dirty until it is written. The first failure is thrown after all others
+  // were tried.
   void FlushBlocks(uint64_t first, uint64_t count);
   // All dirty blocks. Also throws what failed when blocks had to be written earlier to make room.
   void FlushCache();
@@ -132,6 +137,9 @@ class CachedVolume {
   void MakeRoomFor(uint64_t first, uint64_t count);
   void StayWithinBudget();
   void WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too);
+  template <typename Condition, typename Visitor>
+  void ForEachDirtyBlock(uint64_t first, uint64_t count, Condition is_wanted, Visitor visit);
+  void MarkNewUnits(const BlockRef& map);
   void WriteBack(const BlockRef& block);
   void BeginWriting(uint64_t sector);
   void ReadDevice(void* buffer, uint64_t first, uint64_t count);

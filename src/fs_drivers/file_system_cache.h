@@ -34,6 +34,7 @@ class CachedBlock {
   const std::unique_ptr<uint8_t[]> memory;
   uint32_t references = 0;
   bool dirty = false;
+  bool is_allocation_map = false;
   std::list<CachedBlock*>::iterator place;  // in one of the cache's two lists
 };
 

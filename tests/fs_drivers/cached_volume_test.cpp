@@ -111,6 +111,31 @@ TEST_F(CachedVolumeTest, FailedWriteIsReportedAndTriedAgain) {
   EXPECT_EQ(OnDisk(16), 1);
 }
 
+// Wherever the writes end, nothing refers to a unit that counts as free.
+TEST_F(CachedVolumeTest, AllocationMapsAreNeverBehind) {
+  constexpr uint64_t kMap = 100;
+  for (const bool is_before : {false, true}) {
+    const uint64_t other = is_before ? kMap - 1 : kMap + 1;
+    Change(kMap, 1, 0b0011).MarkAsAllocationMap();
+    Change(other, 1, 1);
+    volume.FlushCache();
+
+    Change(kMap, 1, 0b0110);
+    Change(other, 1, 2);
+    disk.FailForGood(Fdisk::IoOperation::kWrite, 1);
+    EXPECT_EQ(CodeOf([&] { volume.FlushCache(); }), file_errors::kWriteFailed.code);
+    EXPECT_EQ(OnDisk(other), 1);
+    EXPECT_EQ(OnDisk(kMap), 0b0111);
+    disk.FailForGood(Fdisk::IoOperation::kWrite, 1);
+    EXPECT_EQ(CodeOf([&] { volume.FlushCache(); }), file_errors::kWriteFailed.code);
+    EXPECT_EQ(OnDisk(other), 2);
+    EXPECT_EQ(OnDisk(kMap), 0b0111);
+    disk.Heal();
+    volume.FlushCache();
+    EXPECT_EQ(OnDisk(kMap), 0b0110);
+  }
+}
+
 TEST_F(CachedVolumeTest, SectorsOutsideTheVolumeAreRefused) {
   const uint64_t size = volume.SectorCount();
   std::vector<uint8_t> sectors(2 * 512);

@@ -29,7 +29,26 @@ bool HasAny(const ext::Superblock& superblock, std::initializer_list<Feature> fe
   return std::ranges::any_of(features, [&](Feature feature) { return superblock.Has(feature); });
 }
 
+void SetClean(ext::Superblock& superblock, bool is_clean) {
+  const uint32_t others = superblock.Get(superblock::kState) & ~superblock::kClean;
+  superblock.Set(superblock::kState,
+                 static_cast<uint16_t>(others | (is_clean ? superblock::kClean : 0)));
+}
+
 }  // namespace
+
+ExtfsDriver::~ExtfsDriver() {
+  Close();
+  if (!marked_in_use_) return;
+  try {
+    Flush();  // nothing is left, unless it failed before
+    SetClean(superblock_, true);
+    superblock_changed_ = true;
+    StoreSuperblock();
+    FlushCache();
+  } catch (...) {  // the volume will be checked
+  }
+}
 
 // --- Mount --------------------------------------------------------------------------------------
 
@@ -270,6 +289,21 @@ void ExtfsDriver::RequireWritable() const {
 void ExtfsDriver::Commit() {
   RequireWritable();
   FileSystemDriverPosix::Commit();
+  MarkInUse();
+}
+
+void ExtfsDriver::MarkInUse() {
+  if (marked_in_use_ || !(superblock_.Get(superblock::kState) & superblock::kClean)) return;
+  ext::Superblock marked = superblock_;
+  SetClean(marked, false);
+  const uint64_t first = ext::Superblock::kPosition / SectorSize();
+  const uint64_t offset = ext::Superblock::kPosition % SectorSize();
+  std::vector<uint8_t> sectors(std::max<size_t>(SectorSize(), ext::Superblock::kSize));
+  ReadSectors(sectors.data(), first, sectors.size() / SectorSize());
+  std::ranges::copy(marked.bytes, sectors.begin() + static_cast<ptrdiff_t>(offset));
+  WriteDevice(sectors.data(), first, sectors.size() / SectorSize());
+  superblock_ = marked;
+  marked_in_use_ = true;
 }
 
 resizer::GroupDescriptors& ExtfsDriver::ChangeDescriptor(uint32_t group) {

@@ -1,8 +1,9 @@
 // Reads and writes ext2, ext3 and ext4 volumes.
 //
 // A volume that needs recovery reads as if its journal had been replayed, which happens with the
-// first change. Changes go past the journal. A volume with features that a writer would have to
-// know is read-only, as is one that shows only some of its objects.
+// first change. Changes go past the journal; until the driver goes, the volume is marked as in use,
+// so that it will be checked if the driver never gets there. A volume with features that a writer
+// would have to know is read-only, as is one that shows only some of its objects.
 #pragma once
 
 #include <map>
@@ -30,7 +31,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   static constexpr uint32_t kRoot = 1;  // index of its inode
 
   explicit ExtfsDriver(const DriverVolume& volume);
-  ~ExtfsDriver() override { Close(); }
+  ~ExtfsDriver() override;
 
   i_dir::space GetSpaceInfo() override;
   std::u16string GetVolumeLabel() override;
@@ -97,10 +98,12 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void RequireInside(uint64_t first, uint64_t count) const;
   void StoreDescriptors();
   void StoreSuperblock();
+  void MarkInUse();
 
   std::vector<uint8_t> filter_;
   uint64_t filter_bits_ = 0;  // 0: everything is seen
   bool read_only_ = false;
+  bool marked_in_use_ = false;
   Kind kind_ = Kind::kExt2;
 
   ext::Superblock superblock_;

@@ -20,8 +20,11 @@ BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::Block
                                                uint16_t unused) {
   resizer::GroupDescriptors& descriptors = driver_.descriptors();
   const uint64_t block = descriptors.Get(group, place);
-  if (!descriptors.HasFlag(group, unused)) return driver_.GetBlock(block);
-  BlockRef bitmap = driver_.GetBlock(block, CachedVolume::Fill::kNone);
+  const bool is_new = descriptors.HasFlag(group, unused);
+  using Fill = CachedVolume::Fill;
+  BlockRef bitmap = driver_.GetBlock(block, is_new ? Fill::kNone : Fill::kRead);
+  bitmap.MarkAsAllocationMap();
+  if (!is_new) return bitmap;
   driver_.PrepareBlockWrite(bitmap);
   Initialize(group, bitmap.bytes());
   bitmap.MarkDirty();

@@ -51,8 +51,10 @@ NTFSDriver::NTFSDriver(const DriverVolume& volume)
 NTFSDriver::~NTFSDriver() {
   Close();
   try {
-    FlushCache();  // what closing the last folders has changed
-  } catch (...) {
+    Flush();  // what closing the last folders has changed
+    if (asked_for_check_) SetFlag(volume_information::kDirty, false);
+    FlushCache();
+  } catch (...) {  // the volume will be checked
   }
 }
 
@@ -67,6 +69,19 @@ void NTFSDriver::ReadVersion() {
              volume_information::kMinorVersion.Get(information);
   Stream* id = IsVersion3() ? file->Open(AttributeType::kObjectId) : nullptr;
   if (id && id->GetSize() >= volume_id_.size()) id->Read(volume_id_.data(), 0, volume_id_.size());
+}
+
+bool NTFSDriver::SetFlag(uint16_t flag, bool on) {
+  using volume_information::kFlags;
+  const auto file = OpenRecord(system_record::kVolume);
+  Stream& stored = file->Require(AttributeType::kVolumeInformation);
+  uint8_t information[volume_information::kSize] = {};
+  stored.Read(information, 0, sizeof(information));
+  const uint16_t flags = kFlags.Get(information);
+  if (((flags & flag) != 0) == on) return false;
+  kFlags.Set(information, flags ^ flag);
+  stored.WriteAll(information, 0, sizeof(information));
+  return true;
 }
 
 void NTFSDriver::ReadAttributeDefinitions() {
@@ -216,7 +231,7 @@ void NTFSDriver::ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> b
 }
 
 void NTFSDriver::WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
-                              bool keep_rest) {
+                              bool keep_rest, bool is_allocation_map) {
   // A change must be able to bring back what was there, even if it had become free.
   const bool read = keep_rest || changes_.active();
   const BlockRef block = GetBlock(lcn * geometry_.cluster_size, geometry_.cluster_size,
@@ -225,6 +240,7 @@ void NTFSDriver::WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uin
   changes_.Remember(block);
   if (!keep_rest) std::ranges::fill(block.bytes(), 0);
   std::ranges::copy(bytes, block.bytes().begin() + offset);
+  block.MarkAsAllocationMap(is_allocation_map);
   block.MarkDirty();
 }
 
@@ -243,8 +259,10 @@ void NTFSDriver::PrepareToWrite() {
   log_state_ = LogState::kBeingReset;
   try {
     const auto file = OpenRecord(system_record::kLogFile);
-    // It must be on the device before anything else is: an old log would undo the rest.
-    if (ResetLogFile(file->Require(AttributeType::kData))) FlushCache();
+    const bool was_reset = ResetLogFile(file->Require(AttributeType::kData));
+    asked_for_check_ |= SetFlag(volume_information::kDirty, true);
+    // Both must be on the device before anything else is: an old log would undo the rest.
+    if (was_reset || asked_for_check_) FlushCache();
   } catch (...) {
     log_state_ = LogState::kNotReset;
     throw;

@@ -121,12 +121,13 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> bytes);
   // The rest of a cluster whose old contents do not matter becomes zeros.
   void WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
-                    bool keep_rest = true);
+                    bool keep_rest = true, bool is_allocation_map = false);
   // In as few runs as the volume offers. Fewer than asked only when it is full.
   std::vector<BitRun> AllocateClusters(uint64_t count);
   void FreeClusters(const RunList& runs);
 
-  // Makes the log forget what it would repair, before the first change.
+  // Before the first change: makes the log forget what it would repair, and asks for a check of the
+  // volume in case that the driver never gets to its end.
   void PrepareToWrite();
 
   // Moves with every change of an index, so that positions in one know when to look again.
@@ -137,6 +138,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
 
   void ReadVersion();
+  bool SetFlag(uint16_t flag, bool on);  // of the volume; false when it was so
   void ReadAttributeDefinitions();
   void ReadUpcaseTable();
 
@@ -144,6 +146,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   ChangeLog changes_;
   uint64_t index_changes_ = 0;
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
+  bool asked_for_check_ = false;
   bool hides_system_files_ = true;
   uint16_t version_ = 0;
   std::vector<uint8_t> volume_id_;

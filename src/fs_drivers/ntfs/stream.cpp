@@ -353,12 +353,17 @@ void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
       const uint64_t end = path == Path::kDirect ? sector - within % sector : cluster - within;
       count = std::min(count, end);
       const bool keep_rest = within > 0 || offset < initialized;
-      driver_.WriteCluster(run->lcn, within, {from, count}, keep_rest);
+      driver_.WriteCluster(run->lcn, within, {from, count}, keep_rest, IsAllocationMap());
     }
     if (bytes) bytes += count;
     offset += count;
     size -= count;
   }
+}
+
+bool Stream::IsAllocationMap() const {
+  return type_ == AttributeType::kBitmap ||
+         (file_.number() == system_record::kBitmap && type_ == AttributeType::kData);
 }
 
 void Stream::RaiseInitializedSize(uint64_t size) {

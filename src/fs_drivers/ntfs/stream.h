@@ -74,6 +74,7 @@ class Stream {
 
   void WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size, uint64_t initialized,
                      Path path);
+  bool IsAllocationMap() const;
   void RequireWritable();
   void RaiseInitializedSize(uint64_t size);
 

@@ -112,6 +112,21 @@ TEST(ExtDriver, OneFailedWriteDamagesNothing) {
 }
 
 // Names of every length, with letters outside ASCII, as debugfs hashes them.
+TEST(ExtDriver, AVolumeThatItDoesNotLeaveInOrderWillBeChecked) {
+  ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
+  const auto change = [&](bool to_the_end) {
+    auto driver = volume.Mount();
+    driver->OpenRootDirectory()->create_dir(Name(to_the_end), nullptr);
+    if (!to_the_end) volume.disk().FailForGood(Fdisk::IoOperation::kWrite);
+    driver = nullptr;
+    volume.disk().Heal();
+    return volume.Ask("show_super_stats -h").find("not clean") == std::string::npos;
+  };
+  EXPECT_TRUE(change(true));
+  EXPECT_FALSE(change(false));
+  EXPECT_FALSE(change(true)) << "nobody has checked it yet";
+}
+
 TEST(ExtNameHash, AgreesWithOtherPrograms) {
   constexpr char kSeed[] = "01234567-89ab-cdef-0123-456789abcdef";
   const uint8_t seed[] = {0x01, 0x23, 0x45, 0x67, 0x89, 0xab, 0xcd, 0xef,
