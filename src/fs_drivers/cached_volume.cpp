@@ -34,7 +34,10 @@ std::span<uint8_t> BlockRef::extra() const {
 
 uint64_t BlockRef::first_sector() const { return block_->first; }
 
-void BlockRef::MarkDirty() const { block_->dirty = true; }
+void BlockRef::MarkDirty() const {
+  block_->dirty = true;
+  block_->last_change = ++block_->volume.changes_;
+}
 
 void BlockRef::MarkAsAllocationMap(bool is_map) const { block_->is_allocation_map = is_map; }
 
@@ -90,7 +93,7 @@ void CachedVolume::RekeyBlock(const BlockRef& ref, uint64_t new_first) {
     node.key() = block.first = new_first;
     blocks_.insert(std::move(node));
   }
-  block.dirty = true;
+  ref.MarkDirty();
 }
 
 void CachedVolume::ReadSectors(void* buffer, uint64_t first, uint64_t count) {
@@ -174,22 +177,21 @@ void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referen
   attempts.ThrowFailure();
 }
 
-// Visits the dirty blocks that start in a range and for which `is_wanted` holds, lowest first.
+// Visits the dirty blocks that start in a range and for which `is_wanted` holds, in the order of
+// their last changes.
 template <typename Condition, typename Visitor>
 void CachedVolume::ForEachDirtyBlock(uint64_t first, uint64_t count, Condition is_wanted,
                                      Visitor visit) {
   const uint64_t end = count > ~first ? ~uint64_t{0} : first + count;
-  const auto next = [&]() -> BlockRef {
+  std::vector<BlockRef> dirty;
+  {
     std::lock_guard lock(cache_.Lock());
     for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
-      if (i->second->dirty && is_wanted(*i->second)) return cache_.Reference(*i->second);
+      if (i->second->dirty && is_wanted(*i->second)) dirty.push_back(cache_.Reference(*i->second));
     }
-    return {};
-  };
-  while (const BlockRef block = next()) {
-    first = block.first_sector() + 1;
-    visit(block);
   }
+  std::ranges::sort(dirty, {}, [](const BlockRef& block) { return block.block_->last_change; });
+  for (const BlockRef& block : dirty) visit(block);
 }
 
 void CachedVolume::MarkNewUnits(const BlockRef& map) {

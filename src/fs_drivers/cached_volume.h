@@ -92,9 +92,10 @@ class CachedVolume {
   void ReadSectors(void* buffer, uint64_t first, uint64_t count);
   void WriteSectors(const void* buffer, uint64_t first, uint64_t count);
 
-  // Writes the dirty blocks that start in a range: lowest first, but for what is said of allocation
-  // maps. A block stays dirty until it is written. The first failure is thrown after all others
-  // were tried.
+  // Writes the dirty blocks that start in a range, in the order of their last changes: what a
+  // driver changes first is on the device before what leads there, wherever the device dies.
+  // Allocation maps are apart, see there. A block stays dirty until it is written. The first
+  // failure is thrown after all others were tried.
   void FlushBlocks(uint64_t first, uint64_t count);
   // All dirty blocks. Also throws what failed when blocks had to be written earlier to make room.
   void FlushCache();
@@ -123,6 +124,7 @@ class CachedVolume {
   void WriteDevice(const void* buffer, uint64_t first, uint64_t count);
 
  private:
+  friend class BlockRef;
   friend class FileSystemCache;
 
   // A part of a run of sectors: within one block, or on the device up to the next block.
@@ -152,6 +154,7 @@ class CachedVolume {
   const uint32_t sector_size_;
   const uint32_t block_extra_bytes_;
   bool written_ = false;            // the device has taken a write
+  uint64_t changes_ = 0;            // of blocks, as each was marked dirty
   Common::Error write_back_error_;  // of a block that had to make room
 
   FileSystemCache& cache_;

@@ -35,6 +35,7 @@ class CachedBlock {
   uint32_t references = 0;
   bool dirty = false;
   bool is_allocation_map = false;
+  uint64_t last_change = 0;                 // see CachedVolume::FlushBlocks
   std::list<CachedBlock*>::iterator place;  // in one of the cache's two lists
 };
 

@@ -205,6 +205,7 @@ void ExtfsDirectory::Rename(std::u16string_view name, DirectoryObject& target,
     entries_.inode()->DropLink();
   }
   place.Put(*inode);
+  driver_.StoreChanges();  // so that the file has a name at any time
   entries_.Remove(*entry);
   entries_.inode()->Touch({ext::kModified, ext::kChanged});
 }

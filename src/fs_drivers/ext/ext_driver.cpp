@@ -326,10 +326,18 @@ ExtfsInodeAllocator& ExtfsDriver::inode_allocator() {
 
 void ExtfsDriver::Flush() {
   Attempts attempts;
+  attempts.Try([&] { FileSystemDriverPosix::Flush(); });
+  attempts.Try([&] { StoreChanges(); });
+  attempts.ThrowFailure();
+}
+
+// Inodes come behind the blocks that they lead to.
+void ExtfsDriver::StoreChanges() {
+  Attempts attempts;
   attempts.Try([&] { inodes_.WriteBackAll(); });
   attempts.Try([&] { StoreDescriptors(); });
   attempts.Try([&] { StoreSuperblock(); });
-  attempts.Try([&] { FileSystemDriverPosix::Flush(); });
+  attempts.Try([&] { FlushCache(); });
   attempts.ThrowFailure();
 }
 

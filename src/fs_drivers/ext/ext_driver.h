@@ -70,6 +70,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   ExtfsBlockAllocator& block_allocator();
   ExtfsInodeAllocator& inode_allocator();
 
+  // Puts all changes so far on the device, but for what open files hold back.
+  void StoreChanges();
+
   ExtfsInodeCache& inodes() { return inodes_; }
   bool IsFilteredOut(uint32_t inode) const;
 

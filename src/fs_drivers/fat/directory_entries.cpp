@@ -151,6 +151,8 @@ void DirectoryEntries::AddPage() {
   }
   const uint32_t cluster = driver_.AllocateCluster();
   pages_.push_back(driver_.GetEmptyCluster(cluster));
+  // Nobody may find there what was in it before.
+  driver_.FlushBlocks(driver_.SectorOf(cluster), 1);
   driver_.table().SetEntry(last_cluster_, cluster);
   last_cluster_ = cluster;
 }
@@ -177,9 +179,11 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
 }
 
 void DirectoryEntries::Delete(uint32_t index) {
-  const uint32_t parts = CountLongNameEntries(index);
-  BeginChange(index - parts, parts + 1);
-  for (uint32_t i = index - parts; i <= index; ++i) (*this)[i][0] = entry::kDeleted;
+  // The short one first: without it the others mean nothing, but it means a file without them.
+  for (uint32_t parts = CountLongNameEntries(index) + 1; parts > 0; --parts, --index) {
+    BeginChange(index);
+    (*this)[index][0] = entry::kDeleted;
+  }
 }
 
 void DirectoryEntries::SetShortName(uint32_t index, const fat::ShortName& name) {

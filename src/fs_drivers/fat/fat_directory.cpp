@@ -137,6 +137,7 @@ void FATDriver::FATDirectory::CreateDirectory(std::u16string_view name) {
       driver_.SetFirstCluster(self, cluster);
       driver_.SetFirstCluster(parent, static_cast<uint32_t>(Id()));
     }
+    driver_.FlushBlocks(driver_.SectorOf(cluster), 1);  // before anything leads there
     const uint32_t index = entries_.Add(name);
     entry::kAttributes.Set(entries_[index], fat::kDirectory);
     driver_.SetFirstCluster(entries_[index], cluster);
@@ -185,6 +186,7 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   entry::kAttributes.Set(to, entry::kAttributes.Get(from));
   std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
             to + entry::kCreationHundredths.offset);  // times, cluster and size
+  driver_.StoreChanges();
   entries_.Delete(index);
 
   if (stays) MoveOpenFile(index, new_index);

@@ -205,7 +205,13 @@ void FATDriver::StoreFreeCount() {
 void FATDriver::Flush() {
   // Files first: they may still free clusters.
   FileSystemDriverWindows::Flush();
+  StoreChanges();
+}
+
+// The table first, for directories lead to clusters that it must know to be in use.
+void FATDriver::StoreChanges() {
   StoreFreeCount();
+  FlushBlocks(layout_.FatStart(layout_.active_fat), layout_.sectors_per_fat);
   FlushCache();
 }
 

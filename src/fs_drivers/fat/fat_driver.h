@@ -64,6 +64,9 @@ class FATDriver final : public FileSystemDriverWindows {
   // Takes free clusters and chains them; the last one leads to `next`.
   void AllocateRun(const ClusterRun& run, uint32_t next);
 
+  // Puts all changes so far on the device, so that what was moved can go from its old place.
+  void StoreChanges();
+
   // Whether the volume shows the object that starts at a cluster.
   bool IsShown(uint32_t first_cluster) const;
 

@@ -115,6 +115,7 @@ class Index {
   void DescendToLeaf(Path& path, LeafPlace place);
   void RemoveInner(Path path);
   void ReleaseEmpty(Path path);
+  void Settle();
 
   NTFSDriver& driver_;
   BaseFileRecord& file_;
@@ -123,6 +124,11 @@ class Index {
   const Order order_;
   Stream& root_;
   Shape shape_;
+
+  // Of the present change: nodes whose entries moved to others, and records without any. See
+  // Settle().
+  std::vector<uint64_t> givers_;
+  std::vector<uint64_t> released_;
 };
 
 // The order of a folder's entries: their names without regard to case.

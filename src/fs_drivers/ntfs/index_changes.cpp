@@ -175,6 +175,20 @@ Index::Node Index::EmptyRecord(uint64_t vcn) const {
   return {vcn, Bytes(record.begin() + index_record::kNode, record.end()), 0};
 }
 
+// Entries that move from node to node must be on the device at any time. So the nodes that gave
+// some away are written behind those that took them, the upper ones first, and all that before a
+// later change can turn the order around.
+void Index::Settle() {
+  const std::vector<uint64_t> givers = std::exchange(givers_, {});
+  const std::vector<uint64_t> released = std::exchange(released_, {});
+  if (givers.empty() && released.empty()) return;
+  for (auto vcn = givers.rbegin(); vcn != givers.rend(); ++vcn) {
+    if (std::ranges::find(released, *vcn) == released.end()) Store(Read(*vcn));
+  }
+  driver_.FlushCache();
+  for (const uint64_t vcn : released) FreeRecord(vcn);
+}
+
 // --- Coming -------------------------------------------------------------------------------------
 
 void Index::Insert(Bytes entry) {
@@ -183,7 +197,10 @@ void Index::Insert(Bytes entry) {
   if (same.valid() && order_(same.key(), key) == 0) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
+  givers_.clear();  // of a change that failed
+  released_.clear();
   InsertAt(Descend(key).path_, std::move(entry));
+  Settle();
 }
 
 // Puts the entry in front of the one at the end of `path`. A node without room is split, and the
@@ -249,6 +266,7 @@ void Index::PushRootDown(Node& root) {
   SetEntries(node.bytes, entries);
   Store(node);
   point_to_child();
+  givers_.push_back(kRoot);
 }
 
 // Moves the upper half of a node, with `entry` in its place, to a new one. Answers the entry
@@ -283,6 +301,7 @@ Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
   SetEntries(node.bytes, lower);
   Store(sibling);
   Store(node);
+  givers_.push_back(node.vcn);
   return WithChild(median, node.vcn);
 }
 
@@ -298,11 +317,17 @@ void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
 }
 
 void Index::Remove(const IndexCursor& entry) {
+  givers_.clear();  // of a change that failed
+  released_.clear();
   Path path = entry.path_;
-  if (At(path.back()).has_child()) return RemoveInner(std::move(path));
-  Erase(path.back().bytes, path.back().entry);
-  Store(path.back());
-  if (path.size() > 1 && !HasEntries(path.back().bytes)) ReleaseEmpty(std::move(path));
+  if (At(path.back()).has_child()) {
+    RemoveInner(std::move(path));
+  } else {
+    Erase(path.back().bytes, path.back().entry);
+    Store(path.back());
+    if (path.size() > 1 && !HasEntries(path.back().bytes)) ReleaseEmpty(std::move(path));
+  }
+  Settle();
 }
 
 // From the entry at the end of `path` to the first or the last place of the leaf below it.
@@ -325,6 +350,7 @@ void Index::RemoveInner(Path path) {
   const Bytes replacement = CopyOf(At(leaf));
   Erase(leaf.bytes, leaf.entry);
   Store(leaf);
+  givers_.push_back(leaf.vcn);
 
   const uint64_t child = At(path.back()).child();
   Erase(path.back().bytes, path.back().entry);
@@ -344,7 +370,7 @@ void Index::RemoveInner(Path path) {
 // The node at the end of `path` has no entry left. The one that points to it moves into the leaf
 // next to it: its key would not tell where, as names may differ in letter case alone.
 void Index::ReleaseEmpty(Path path) {
-  FreeRecord(path.back().vcn);
+  released_.push_back(path.back().vcn);
   path.pop_back();
   Node& parent = path.back();
   if (!HasEntries(parent.bytes)) {
@@ -365,6 +391,7 @@ void Index::ReleaseEmpty(Path path) {
   const Bytes moved = WithoutChild(CopyOf(At(parent)));
   Erase(parent.bytes, parent.entry);
   Store(parent);
+  givers_.push_back(parent.vcn);
   DescendToLeaf(path, place);
   InsertAt(std::move(path), moved);
 }

@@ -182,6 +182,7 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
     folder.Add(entry.reference, value);
     const auto record = driver_.GetFileRecord(entry.reference);
     record->AddFileName(value);
+    driver_.FlushCache();  // so that the file has a name at any time
     RemoveName(entry);
   });
 }
