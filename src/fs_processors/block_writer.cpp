@@ -99,6 +99,12 @@ class BlockWriter::Worker : public JobQueue::Thread {
   uint32_t clones_ = 0;
 };
 
+uint64_t BlockWriter::PieceBytes(const FSProcessor& target, const Fdisk::SimpleDisk* source) {
+  const Fdisk::SimpleDisk* drive = target.info().drive;
+  const bool at_once = source != drive && source->TakesCallsAtOnce() && drive->TakesCallsAtOnce();
+  return at_once ? 1 << 18 : 1 << 20;
+}
+
 BlockWriter::BlockWriter(FSProcessor& target, const Fdisk::SimpleDisk* source, size_t buffer_size)
     : target_(target), buffer_size_(buffer_size) {
   if (source == target.info().drive) {

@@ -27,10 +27,10 @@ class StandaloneJobQueue;
 
 class BlockWriter {
  public:
-  // What a piece should have: it stays in a processor's cache between its two ways. Pieces that
-  // begin at a multiple of it on the drive are the cheapest to write, as systems cache files in
-  // such units.
-  static constexpr uint64_t kPieceBytes = 1 << 18;
+  // How long a piece should be. Where both drives take several calls at once, it stays in a
+  // processor's cache on its way; others get fewer calls. Pieces that begin at a multiple of it are
+  // the cheapest to write, as systems cache files in such units.
+  static uint64_t PieceBytes(const FSProcessor& target, const Fdisk::SimpleDisk* source);
 
   // Puts a piece into the buffer, which has `buffer_size` bytes and may hold anything. Runs on
   // another thread, maybe beside others: it changes nothing that they use, and whoever hands it

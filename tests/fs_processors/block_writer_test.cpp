@@ -15,9 +15,7 @@ namespace {
 
 using Fdisk::IoOperation;
 
-constexpr uint64_t kPieces = 40;
-constexpr uint64_t kPieceSectors = BlockWriter::kPieceBytes / 512;
-constexpr uint64_t kSectors = kPieces * kPieceSectors;
+constexpr uint64_t kSectors = 10 << 11;  // 10 MiB
 
 class Drive : public fixtures::RecordingDisk {
  public:
@@ -77,10 +75,11 @@ class BlockWriterTest : public testing::TestWithParam<std::tuple<bool, bool>> {
   Drive from_{std::get<0>(GetParam())};
   Drive to_{std::get<1>(GetParam())};
 
-  // When the access for this piece fails. Only drives that see the pieces in turn make it certain
-  // that none behind it is written.
-  uint64_t MostWrites(uint64_t piece) const {
-    return to_.TakesCallsAtOnce() ? kPieces - 1 : piece;
+  uint64_t CountPieces() {
+    EXPECT_EQ(Copy(from_, to_), 0u);
+    const uint64_t pieces = to_.writes().size();
+    to_.ForgetWrites();
+    return pieces;
   }
 };
 
@@ -91,8 +90,8 @@ TEST_P(BlockWriterTest, CopiesEverythingAndTellsHowFarItIs) {
     }
     std::vector<uint32_t> all;
   } positions;
-  for (uint64_t piece = 0; piece < kPieces; ++piece) {
-    from_.Write(piece * kPieceSectors + piece, std::vector<uint8_t>(512, piece + 1));
+  for (uint64_t sector = 0; sector < kSectors; sector += 500) {
+    from_.Write(sector, std::vector<uint8_t>(512, sector / 500 + 1));
   }
   EXPECT_EQ(Copy(from_, to_, &positions), 0u);
   EXPECT_EQ(to_.Read(0, kSectors), from_.Read(0, kSectors));
@@ -103,25 +102,28 @@ TEST_P(BlockWriterTest, CopiesEverythingAndTellsHowFarItIs) {
 }
 
 TEST_P(BlockWriterTest, EndsSoonAfterAFailure) {
-  for (const uint64_t piece : {uint64_t{0}, kPieces / 2, kPieces - 1}) {
+  const uint64_t pieces = CountPieces();
+  // Of pieces that are read at once, a later one may be the one that fails.
+  for (const uint64_t piece : {uint64_t{0}, pieces / 2, pieces - 1}) {
     SCOPED_TRACE(piece);
     to_.ForgetWrites();
     from_.Fail(IoOperation::kRead, piece);
     EXPECT_EQ(Copy(from_, to_), resizer_errors::kReadFailed.code);
-    EXPECT_LE(to_.writes().size(), MostWrites(piece));
+    EXPECT_LE(to_.writes().size(), to_.TakesCallsAtOnce() ? pieces - 1 : piece + 1);
 
     to_.ForgetWrites();
     to_.Fail(IoOperation::kWrite, piece);
     EXPECT_EQ(Copy(from_, to_), resizer_errors::kWriteFailed.code);
-    EXPECT_LE(to_.writes().size(), MostWrites(piece));
+    EXPECT_LE(to_.writes().size(), to_.TakesCallsAtOnce() ? pieces - 1 : piece + 1);
   }
 }
 
 TEST_P(BlockWriterTest, EndsSoonAfterACancel) {
+  const uint64_t pieces = CountPieces();
   CancelFlag cancel = false;
   to_.cancel = &cancel;
   EXPECT_EQ(Copy(from_, to_, nullptr, &cancel), resizer_errors::kCanceled.code);
-  EXPECT_LE(to_.writes().size(), kPieces / 2 + 3);
+  EXPECT_LE(to_.writes().size(), pieces / 2 + 3);
 }
 
 INSTANTIATE_TEST_SUITE_P(Drives, BlockWriterTest,

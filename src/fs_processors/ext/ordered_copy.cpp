@@ -14,9 +14,11 @@ constexpr size_t kBytesOnOneDrive = 4 << 20;  // so that it seldom turns from re
 OrderedCopy::OrderedCopy(ExtVolume& source, ExtVolume& target, Plan plan)
     : source_(source),
       plan_(std::move(plan)),
-      at_once_((target.partition().SharesDriveWith(source.partition()) ? kBytesOnOneDrive
-                                                                       : BlockWriter::kPieceBytes) /
-               source.block_size()),
+      at_once_(
+          (target.partition().SharesDriveWith(source.partition())
+               ? kBytesOnOneDrive
+               : BlockWriter::PieceBytes(target.partition(), source.partition().info().drive)) /
+          source.block_size()),
       writer_(target.partition(), source.partition().info().drive, at_once_ * source.block_size()) {
 }
 

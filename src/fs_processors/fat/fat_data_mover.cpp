@@ -47,7 +47,9 @@ void FatDataMover::PlanBatches() {
 }
 
 void FatDataMover::AddBatches(std::vector<Batch>& batches, bool moving_up) const {
-  const uint64_t piece = BlockWriter::kPieceBytes / target_.layout.sector_size;
+  const uint64_t piece =
+      BlockWriter::PieceBytes(target_.partition(), source_.partition().info().drive) /
+      target_.layout.sector_size;
   const auto belongs = [&](size_t index) {
     return !placement_.stays(index) && MovesUp(index) == moving_up;
   };

@@ -30,7 +30,8 @@ void NoFSProcessor::CopyFrom(FSProcessor& source) {
 void NoFSProcessor::CopyForwards(FSProcessor& source) {
   const uint64_t unit_size = sectors_per_unit_ * info_.sector_size;
   const uint64_t units = info_.file_system_sectors / sectors_per_unit_;
-  const uint64_t units_at_once = std::max<uint64_t>(1, BlockWriter::kPieceBytes / unit_size);
+  const uint64_t units_at_once =
+      std::max<uint64_t>(1, BlockWriter::PieceBytes(*this, source.info().drive) / unit_size);
   const uint64_t boot_copy = BootSectorCopy();
   BlockWriter writer(*this, source.info().drive, units_at_once * unit_size);
   for (uint64_t unit = 0; unit < units;) {

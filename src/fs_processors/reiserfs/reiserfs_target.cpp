@@ -306,7 +306,8 @@ void ReiserFSProcessor::CopyFrom(FSProcessor& source_processor) {
 
 void ReiserFSProcessor::MoveBlocks(const ReiserVolume& source, const ReiserPlacement& placement) {
   const uint32_t block_size = volume_.layout().block_size;
-  const size_t longest = BlockWriter::kPieceBytes / block_size;
+  const size_t longest =
+      BlockWriter::PieceBytes(*this, source.partition().info().drive) / block_size;
   const reiserfs::NodeVisitor renumber{
       .pointer =
           [&](uint8_t* pointer, bool) {

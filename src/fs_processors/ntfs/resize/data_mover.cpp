@@ -27,7 +27,9 @@ void DataMover::CutIntoPieces() {
   const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
   const uint64_t cluster = ratio_.target;
   const uint64_t longest =
-      std::max(BlockWriter::kPieceBytes / unit_bytes / cluster, uint64_t{1}) * cluster;
+      std::max(BlockWriter::PieceBytes(target_, source_.info().drive) / unit_bytes / cluster,
+               uint64_t{1}) *
+      cluster;
   const auto next_cut = [&](uint64_t unit) { return (unit / longest + 1) * longest; };
   for (size_t i = 0; i < runs_.size(); ++i) {
     uint64_t first = runs_[i].target / cluster * cluster;
@@ -158,8 +160,9 @@ void DataMover::Run() {
 void DataMover::RunInOrder() {
   const uint64_t cluster_bytes =
       uint64_t{ratio_.target} * ratio_.unit_sectors * target_.info().sector_size;
-  BlockWriter writer(target_, source_.info().drive,
-                     std::max(BlockWriter::kPieceBytes, cluster_bytes));
+  BlockWriter writer(
+      target_, source_.info().drive,
+      std::max(BlockWriter::PieceBytes(target_, source_.info().drive), cluster_bytes));
   for (const Piece& piece : pieces_) {
     writer.WriteSectors(
         piece.first * ratio_.unit_sectors, piece.length * ratio_.unit_sectors,
