@@ -12,7 +12,7 @@
 #include <map>
 #include <vector>
 
-#include "../tests/fixtures/container_image.h"
+#include "tests/fixtures/container_image.h"
 #include "archive_media/archive_media.h"
 #include "archive_media/container/container_writer.h"
 #include "file_access/windows/join_path.h"

@@ -9,7 +9,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "../tests/fixtures/memory_file.h"
+#include "tests/fixtures/memory_file.h"
 #include "encryption/decryptor.h"
 
 namespace {

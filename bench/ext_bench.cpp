@@ -3,13 +3,9 @@
 
 #include <stdexcept>
 
-#include "../tests/fixtures/disk_image.h"
-#include "../tests/fixtures/recording_disk.h"
-#include "fs_processors/partition_operation.h"
+#include "partition_bench.h"
 
 namespace {
-
-using fixtures::RecordingDisk;
 
 // Made by the first benchmark that wants it; takes some minutes.
 struct ManyFiles : fixtures::DiskImage {
@@ -27,18 +23,7 @@ ManyFiles& Image() {
   return image;
 }
 
-void Analyze(benchmark::State& state) {
-  RecordingDisk disk(Image().path());
-  for (auto _ : state) {
-    PartitionInfo info;
-    info.drive = &disk;
-    info.sector_size = 512;
-    info.sector_count = SectorCount(disk);
-    info.probe_mask = ~0u;
-    resizer::AnalyzePartition(info);
-    state.counters["files"] = info.file_count;
-  }
-}
+void Analyze(benchmark::State& state) { MeasureAnalysis(state, Image()); }
 BENCHMARK(Analyze)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void E2fsck(benchmark::State& state) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "fs_formats/fat/boot_sector.h"
 #include "fs_formats/fat/directory.h"
 #include "fs_formats/fat/table_entry.h"
 #include "partition_bench.h"
@@ -64,7 +65,7 @@ struct ManyFiles : fixtures::DiskImage {
       for (uint32_t file = 0; file < kFiles; ++file) write(std::vector<uint8_t>(100, 'x'));
     }
     std::vector<uint8_t> free_clusters = disk.Read(1, 1);
-    StoreLe<uint32_t>(&free_clusters[488], info.block_count - (next - 2));
+    fat::info_sector::kFreeClusters.Set(free_clusters.data(), info.block_count - (next - 2));
     disk.Write(1, free_clusters);
     for (const uint32_t copy : {0, 1}) {
       disk.Write(info.fat.reserved_sectors + copy * info.fat.sectors_per_fat, table);

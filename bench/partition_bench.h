@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
-#include "../tests/fixtures/disk_image.h"
-#include "../tests/fixtures/recording_disk.h"
+#include "tests/fixtures/disk_image.h"
+#include "tests/fixtures/recording_disk.h"
 #include "fs_processors/partition_operation.h"
 
 inline PartitionInfo WholeDisk(fixtures::RecordingDisk& disk) {

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-#include "../tests/fixtures/recording_disk.h"
+#include "tests/fixtures/recording_disk.h"
 #include "fs_processors/partition_operation.h"
 #include "kernel/aligned_buffer.h"
 

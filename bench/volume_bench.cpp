@@ -10,8 +10,8 @@
 #include <memory>
 #include <vector>
 
-#include "../tests/fixtures/disk_image.h"
-#include "../tests/fixtures/recording_disk.h"
+#include "tests/fixtures/disk_image.h"
+#include "tests/fixtures/recording_disk.h"
 #include "fs_drivers/open_driver.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "fs_drivers/open_driver.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/recording_disk.h"
-#include "tests/fs_processors/ntfs_image.h"
+#include "tests/fs_processors/ntfs/ntfs_image.h"
 
 namespace ntfs_volume {
 

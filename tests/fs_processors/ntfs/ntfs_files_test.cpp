@@ -6,7 +6,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/ntfs_processor.h"
 #include "tests/fixtures/code_of.h"
-#include "tests/fs_processors/ntfs_image.h"
+#include "tests/fs_processors/ntfs/ntfs_image.h"
 #include "tests/fs_processors/snapshot_on_disk.h"
 
 namespace resizer {

@@ -5,7 +5,7 @@
 
 #include "fs_processors/errors.h"
 #include "fs_processors/partition_operation.h"
-#include "tests/fs_processors/ext_images.h"
+#include "tests/fs_processors/ext/ext_images.h"
 #include "tests/fs_processors/partition_on_disk.h"
 #include "tests/fs_processors/snapshot_on_disk.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "fs_processors/errors.h"
-#include "tests/fs_processors/ntfs_image.h"
+#include "tests/fs_processors/ntfs/ntfs_image.h"
 
 namespace resizer {
 namespace {

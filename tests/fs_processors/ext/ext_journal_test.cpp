@@ -4,7 +4,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/partition_operation.h"
 #include "kernel/aligned_buffer.h"
-#include "tests/fs_processors/ext_images.h"
+#include "tests/fs_processors/ext/ext_images.h"
 #include "tests/fs_processors/partition_on_disk.h"
 
 namespace resizer {
