@@ -13,7 +13,7 @@ constexpr size_t kMostLeaves = 32768;
 constexpr uint64_t kBatchBytes = 256 << 10;
 constexpr uint32_t kUsualRecordBytes = 4096;
 
-// Adds the children that the entries of `node` name.
+// Calls `visit` with the number of each record that the entries of `node` name.
 template <typename Visitor>
 void ForEachChild(uint8_t* node, uint32_t record_vcns, Visitor visit) {
   for (ntfs::IndexEntry entry = ntfs::FirstEntry(node);; entry = entry.next()) {
@@ -35,7 +35,7 @@ void IndexCheck::CountRecord(uint32_t record_sectors) {
 void IndexCheck::Check(FileAttributes& file, const ntfs::Attribute& root) {
   const IndexShape shape = CheckIndexRoot(volume_, root);
   if (shape.children == 0) return;
-  std::vector<uint64_t> root_children;
+  std::vector<uint64_t> root_children;  // the root may be gone when the records are read
   ForEachChild(NodeOfRoot(root), shape.record_vcns,
                [&](uint64_t child) { root_children.push_back(child); });
   const IndexRecords records = LoadIndexRecords(file, root.name(), shape);
@@ -60,15 +60,9 @@ void IndexCheck::Check(FileAttributes& file, const ntfs::Attribute& root) {
     BitRun run{found.from, std::min(found.to, found.from + batch)};
     // When all records are reached, those not yet read have no children.
     if (missing == 0 && shape.record_bytes == leaf_bytes_) {
-      const auto extent = volume_.MapSector(records.runs, run.from * sectors);
-      if (extent.count >= sectors) {
-        run.to = std::min(run.to, run.from + extent.count / sectors);
-        for (uint64_t k = run.from; k < run.to; ++k) {
-          leaves_.push_back({extent.sector + (k - run.from) * sectors, k * shape.record_vcns});
-          if (k != 0) CountRecord(sectors);
-        }
-        if (leaves_.size() >= kMostLeaves) CheckLeaves();
-        i = run.to;
+      const uint64_t collected = CollectLeaves(records, run, shape.record_vcns);
+      if (collected > 0) {
+        i = run.from + collected;
         continue;
       }
     }
@@ -86,6 +80,19 @@ void IndexCheck::Check(FileAttributes& file, const ntfs::Attribute& root) {
     i = run.to;
   }
   if (missing != 0) throw CorruptIndex(Here());
+}
+
+// Those at the start of `run` that have no gap on the disk; answers how many.
+uint64_t IndexCheck::CollectLeaves(const IndexRecords& records, BitRun run, uint32_t record_vcns) {
+  const uint32_t sectors = leaf_bytes_ / volume_.sector_bytes();
+  const NtfsVolume::Extent extent = volume_.MapSector(records.runs, run.from * sectors);
+  const uint64_t count = std::min(run.length(), extent.count / sectors);
+  for (uint64_t i = 0; i < count; ++i) {
+    leaves_.push_back({extent.sector + i * sectors, (run.from + i) * record_vcns});
+    if (run.from + i != 0) CountRecord(sectors);
+  }
+  if (leaves_.size() >= kMostLeaves) CheckLeaves();
+  return count;
 }
 
 void IndexCheck::Finish() { CheckLeaves(); }

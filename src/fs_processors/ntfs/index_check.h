@@ -34,6 +34,7 @@ class IndexCheck {
   };
 
   void CountRecord(uint32_t record_sectors);
+  uint64_t CollectLeaves(const IndexRecords& records, BitRun run, uint32_t record_vcns);
   void CheckLeaves();
   void CheckLeaf(const Leaf& leaf, std::span<uint8_t> record) const;
 
