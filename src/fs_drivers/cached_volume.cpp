@@ -9,15 +9,6 @@
 #include "fs_drivers/failure.h"
 #include "fs_drivers/file_system_cache.h"
 
-namespace {
-
-Common::Error WithCause(Common::Error error, Common::Error cause) {
-  error.SetSuberror(std::move(cause));
-  return error;
-}
-
-}  // namespace
-
 BlockRef::BlockRef(const BlockRef& other) noexcept : block_(other.block_) {
   if (block_) FileSystemCache::Shared().AddReference(*block_);
 }
@@ -155,7 +146,7 @@ void CachedVolume::FlushCache() {
 void CachedVolume::Sync() {
   Common::Error status;
   device_.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  if (status) throw WithCause(Common::Error(Here(), file_errors::kWriteFailed), std::move(status));
+  if (status) Fail(Here(), file_errors::kWriteFailed, std::move(status));
 }
 
 void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too) {
@@ -230,7 +221,7 @@ void CachedVolume::MakeRoomFor(uint64_t first, uint64_t count) {
       std::lock_guard lock(cache_.Lock());
       CachedBlock* block = FirstBlockWithin(first, count);
       if (!block) return;
-      if (block->references > 0) throw Common::Error(Here(), file_errors::kFileCorrupted);
+      if (block->references > 0) Fail(Here(), file_errors::kFileCorrupted);
       if (!block->dirty) {
         cache_.Erase(*block);
         continue;
@@ -252,7 +243,7 @@ CachedBlock* CachedVolume::FirstBlockWithin(uint64_t first, uint64_t count) cons
 
 void CachedVolume::RequireInside(uint64_t first, uint64_t count) const {
   if (count == 0 || count > sector_count_ || first > sector_count_ - count) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
 }
 
@@ -263,7 +254,7 @@ void CachedVolume::ReadThrough(std::unique_ptr<resizer::BlockRemapDisk> replay) 
 void CachedVolume::Commit() {
   if (!replay_) return;
   if (Common::Error status = replay_->CommitReplay()) {
-    throw WithCause(Common::Error(Here(), file_errors::kWriteFailed), std::move(status));
+    Fail(Here(), file_errors::kWriteFailed, std::move(status));
   }
   replay_ = nullptr;
 }
@@ -277,7 +268,7 @@ void CachedVolume::BeginWriting(uint64_t sector) {
   ReadDevice(present.data(), sector, 1);
   Common::Error status;
   device_.Io(status, Fdisk::IoOperation::kWrite, device_start_ + sector, present.data(), 1);
-  if (status) throw WithCause(Common::Error(Here(), file_errors::kReadOnly), std::move(status));
+  if (status) Fail(Here(), file_errors::kReadOnly, std::move(status));
   written_ = true;
 }
 
@@ -289,7 +280,7 @@ void CachedVolume::ReadDevice(void* buffer, uint64_t first, uint64_t count) {
   Fdisk::SimpleDisk& device = replay_ ? *replay_ : device_;
   Common::Error status;
   device.Io(status, Fdisk::IoOperation::kRead, device_start_ + first, buffer, count);
-  if (status) throw WithCause(Common::Error(Here(), file_errors::kReadFailed), std::move(status));
+  if (status) Fail(Here(), file_errors::kReadFailed, std::move(status));
 }
 
 void CachedVolume::WriteDevice(const void* buffer, uint64_t first, uint64_t count) {
@@ -297,5 +288,5 @@ void CachedVolume::WriteDevice(const void* buffer, uint64_t first, uint64_t coun
   Common::Error status;
   device_.Io(status, Fdisk::IoOperation::kWrite, device_start_ + first, const_cast<void*>(buffer),
              count);
-  if (status) throw WithCause(Common::Error(Here(), file_errors::kWriteFailed), std::move(status));
+  if (status) Fail(Here(), file_errors::kWriteFailed, std::move(status));
 }

@@ -1,10 +1,10 @@
 #include "fs_drivers/driver_objects.h"
 
+#include "fs_drivers/failure.h"
+
 namespace {
 
-[[noreturn]] void Refuse(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kNotSupported);
-}
+[[noreturn]] void Refuse(ErrorSiteId site) { Fail(site, file_errors::kNotSupported); }
 
 }  // namespace
 

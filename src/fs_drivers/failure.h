@@ -1,11 +1,18 @@
 // How drivers throw what they find wrong.
 #pragma once
 
+#include <utility>
+
 #include "kernel/errors/error.h"
 #include "kernel/errors/messages.h"
 
 [[noreturn]] inline void Fail(ErrorSiteId site, CodedMessage message) {
   throw Common::Error(site, message);
+}
+[[noreturn]] inline void Fail(ErrorSiteId site, CodedMessage message, Common::Error cause) {
+  Common::Error error(site, message);
+  error.SetSuberror(std::move(cause));
+  throw error;
 }
 
 // For structures on the volume that contradict themselves.

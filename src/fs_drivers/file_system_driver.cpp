@@ -68,7 +68,7 @@ void FileSystemDriver::Control(control_request& request) {
     const std::string_view name = GetName();
     file_system->name.assign(name.begin(), name.end());
   } else {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   }
 }
 

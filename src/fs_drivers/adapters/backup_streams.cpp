@@ -3,13 +3,14 @@
 #include <vector>
 
 #include "fs_drivers/adapters/file_reference.h"
+#include "fs_drivers/failure.h"
+#include "platform/folders.h"
 
 namespace {
 
 using DirectoryObject = FileSystemDriver::DirectoryObject;
 using FileReference = FileSystemDriver::FileReference;
 
-constexpr uint32_t kDirectoryAttribute = 0x10;
 constexpr size_t kRestorePiece = 256 * 1024;
 
 // Leaves the driver's lock for the length of a scope.
@@ -30,7 +31,7 @@ class Progress {
   explicit Progress(backup_handler* handler) : handler_(handler) {}
 
   void ThrowIfCancelled() const {
-    if (handler_ && handler_->cancelled()) throw Common::Error(Here(), file_errors::kCanceled);
+    if (handler_ && handler_->cancelled()) Fail(Here(), file_errors::kCanceled);
   }
   void Add(uint64_t bytes) {
     total_ += bytes;
@@ -52,7 +53,7 @@ void BackupToStream(const std::shared_ptr<FileSystemDriver>& driver,
                     std::shared_ptr<DirectoryObject> folder,
                     std::unique_ptr<FileSystemDriver::IteratorObject> child,
                     const BackupRequest& request) {
-  if (!driver->CanBackup()) throw Common::Error(Here(), file_errors::kNotSupported);
+  if (!driver->CanBackup()) Fail(Here(), file_errors::kNotSupported);
 
   std::unique_ptr<FileReference> file;  // keeps it open
   std::unique_ptr<FileSystemDriver::BackupObject> source;
@@ -81,10 +82,10 @@ void BackupToStream(const std::shared_ptr<FileSystemDriver>& driver,
         record = nullptr;
         record = request.sink->open_record(kind);
         if (!record) ThrowRecorded(*request.sink);
-        if (!record) throw Common::Error(Here(), file_errors::kBackupFailed);
+        if (!record) Fail(Here(), file_errors::kBackupFailed);
       }
       part = record->create(source->piece_size());
-      if (!part) throw Common::Error(Here(), file_errors::kNoMemory);
+      if (!part) Fail(Here(), file_errors::kNoMemory);
     }
 
     const uint64_t asked = source->piece_size();
@@ -92,7 +93,7 @@ void BackupToStream(const std::shared_ptr<FileSystemDriver>& driver,
     if (size == 0) {
       // Asking the same again would bring the same.
       const bool moved_on = source->record() != kind || source->piece_size() != asked;
-      if (idle && !moved_on) throw Common::Error(Here(), file_errors::kFileCorrupted);
+      if (idle && !moved_on) Fail(Here(), file_errors::kFileCorrupted);
       idle = !moved_on;
       continue;
     }
@@ -134,9 +135,9 @@ class RestoredEntry {
   void Create(backup_record_kind kind, std::span<const uint8_t> piece) {
     const bool has_attributes = kind == backup_record_kind::attributes;
     if (has_attributes && piece.size() < 4) {
-      throw Common::Error(Here(), file_errors::kFileCorrupted);
+      Fail(Here(), file_errors::kFileCorrupted);
     }
-    if (has_attributes && (piece[0] & kDirectoryAttribute)) {
+    if (has_attributes && (piece[0] & platform::FILE_ATTRIBUTE_DIRECTORY)) {
       folder_->CreateDirectory(name_);
       folder_ = driver_->GetDirectoryObject(folder_->LookupSubdirectory(name_));
       target_ = folder_->CreateRestoreObject(flags_);
@@ -159,7 +160,7 @@ class RestoredEntry {
 void RestoreFromStream(const std::shared_ptr<FileSystemDriver>& driver,
                        std::shared_ptr<DirectoryObject> folder, std::u16string_view name,
                        const RestoreRequest& request) {
-  if (!driver->CanRestore()) throw Common::Error(Here(), file_errors::kNotSupported);
+  if (!driver->CanRestore()) Fail(Here(), file_errors::kNotSupported);
 
   RestoredEntry entry(driver, std::move(folder), name, request.flags);
   Progress progress(request.handler);
@@ -188,6 +189,6 @@ void RestoreFromStream(const std::shared_ptr<FileSystemDriver>& driver,
       first = false;
     } while (size > 0);
   }
-  if (!entry.exists()) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (!entry.exists()) Fail(Here(), file_errors::kFileCorrupted);
   entry.Finish();
 }

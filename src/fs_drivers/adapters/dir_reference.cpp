@@ -6,6 +6,7 @@
 #include "fs_drivers/adapters/file_reference.h"
 #include "fs_drivers/adapters/iterator_reference.h"
 #include "fs_drivers/adapters/record_outcome.h"
+#include "fs_drivers/failure.h"
 
 using DirReference = FileSystemDriver::DirReference;
 
@@ -20,13 +21,13 @@ auto DirReference::Perform(Steps steps) -> decltype(steps()) {
 std::u16string DirReference::PathOf(std::u16string_view name, CodedMessage refusal) const {
   std::optional<std::u16string> path;
   if (!name.empty()) path = Resolve(name);
-  if (!path) throw Common::Error(Here(), refusal);
+  if (!path) Fail(Here(), refusal);
   return std::move(*path);
 }
 
 DirReference::Entry DirReference::EntryOf(std::u16string_view name, CodedMessage refusal) const {
   const std::u16string path = PathOf(name, refusal);
-  if (path.size() == 1) throw Common::Error(Here(), refusal);  // the root is nobody's entry
+  if (path.size() == 1) Fail(Here(), refusal);  // the root is nobody's entry
   const size_t separator = path.rfind(u'/');
   return {driver_->LookupDirectory(path.substr(0, std::max<size_t>(separator, 1))),
           path.substr(separator + 1)};
@@ -40,20 +41,20 @@ DirReference::Entry DirReference::OwnEntry() const {
 
 std::u16string DirReference::Single(std::u16string_view name, CodedMessage refusal) const {
   std::optional<std::u16string> single = SingleName(name);
-  if (!single) throw Common::Error(Here(), refusal);
+  if (!single) Fail(Here(), refusal);
   return std::move(*single);
 }
 
 const the_identifier& DirReference::Identifier(const file_identifier* entry) {
   const auto* identifier = dynamic_cast<const the_identifier*>(entry);
-  if (!identifier) throw Common::Error(Here(), file_errors::kOpenFailed);
+  if (!identifier) Fail(Here(), file_errors::kOpenFailed);
   return *identifier;
 }
 
 FileSystemDriver::IteratorObject& DirReference::Position(iterator* entry) const {
   auto* reference = dynamic_cast<IteratorReference*>(entry);
   if (!reference || &reference->driver() != driver_.get()) {
-    throw Common::Error(Here(), file_errors::kOpenFailed);
+    Fail(Here(), file_errors::kOpenFailed);
   }
   return reference->GetObject();
 }
@@ -176,7 +177,7 @@ i_dir::space DirReference::free_space() {
 
 std::u16string DirReference::volume_label() {
   return Perform([&] {
-    if (!IsRoot()) throw Common::Error(Here(), file_errors::kNotSupported);
+    if (!IsRoot()) Fail(Here(), file_errors::kNotSupported);
     return driver_->GetVolumeLabel();
   });
 }
@@ -206,7 +207,7 @@ void DirReference::hard_link(std::u16string_view new_name, std::u16string_view e
 
 void DirReference::create_junction(std::u16string_view name, std::u16string_view target) {
   Perform([&] {
-    if (target.empty()) throw Common::Error(Here(), file_errors::kCreateFailed);
+    if (target.empty()) Fail(Here(), file_errors::kCreateFailed);
     driver_->MakeSymbolicLink(PathOf(name, file_errors::kCreateFailed), target);
   });
 }
@@ -286,7 +287,7 @@ void DirReference::Answer(control_request& request) {
   } else if (auto* restore = request.As<RestoreRequest>()) {
     RestoreFromStream(driver_, Folder(), Single(restore->name, file_errors::kNotFound), *restore);
   } else if (request.As<MakeFirstFilesRequest>() && !IsRoot()) {
-    throw Common::Error(Here(), file_errors::kNotSupported);
+    Fail(Here(), file_errors::kNotSupported);
   } else {
     driver_->Control(request);
   }

@@ -1,6 +1,7 @@
 #include "fs_drivers/adapters/file_reference.h"
 
 #include "fs_drivers/adapters/record_outcome.h"
+#include "fs_drivers/failure.h"
 
 FileSystemDriver::FileReference::FileReference(std::shared_ptr<FileSystemDriver> driver,
                                                std::shared_ptr<FileObject> file, bool writable,
@@ -9,7 +10,7 @@ FileSystemDriver::FileReference::FileReference(std::shared_ptr<FileSystemDriver>
   FileObject::Users& users = file_->users;
   const bool refused = writable ? (share ? users.exclusive > 0 : users.all > 0)
                                 : users.writers > 0 && (!share || users.exclusive > 0);
-  if (refused) throw Common::Error(Here(), file_errors::kOpenFailed);
+  if (refused) Fail(Here(), file_errors::kOpenFailed);
 
   if (writable && users.writers == 0) driver_->AddWriter(*file_);
   users.all += 1;
@@ -99,5 +100,5 @@ void FileSystemDriver::FileReference::control(control_request& request) {
 }
 
 void FileSystemDriver::FileReference::RequireWritable() const {
-  if (!writable_) throw Common::Error(Here(), file_errors::kReadOnly);
+  if (!writable_) Fail(Here(), file_errors::kReadOnly);
 }

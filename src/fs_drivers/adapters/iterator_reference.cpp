@@ -1,6 +1,7 @@
 #include "fs_drivers/adapters/iterator_reference.h"
 
 #include "fs_drivers/adapters/record_outcome.h"
+#include "fs_drivers/failure.h"
 
 using IteratorObject = FileSystemDriver::IteratorObject;
 using IteratorReference = FileSystemDriver::IteratorReference;
@@ -17,7 +18,7 @@ IteratorReference::~IteratorReference() {
 }
 
 IteratorObject& IteratorReference::GetObject() {
-  if (!position_) throw Common::Error(Here(), file_errors::kEndOfFile);
+  if (!position_) Fail(Here(), file_errors::kEndOfFile);
   return *position_;
 }
 
@@ -25,7 +26,7 @@ void IteratorReference::next() {
   if (has_error()) return;
   CallDriver(*this, *driver_, [&] {
     std::unique_ptr<IteratorObject> position = std::move(position_);  // gone unless it moves on
-    if (!position || !position->Next()) throw Common::Error(Here(), file_errors::kEndOfFile);
+    if (!position || !position->Next()) Fail(Here(), file_errors::kEndOfFile);
     position_ = std::move(position);
   });
 }
@@ -63,7 +64,7 @@ void IteratorReference::control(control_request& request) {
   if (has_error()) return;
   CallDriver(*this, *driver_, [&] {
     auto* entry = request.As<EntrySecurityRequest>();
-    if (!entry) throw Common::Error(Here(), file_errors::kNotSupported);
+    if (!entry) Fail(Here(), file_errors::kNotSupported);
     entry->security = GetObject().GetSecurity();
   });
 }

@@ -1,9 +1,10 @@
 #include "fs_drivers/ext/backup_object.h"
 
 #include <algorithm>
-#include <concepts>
 #include <deque>
 
+#include "file_access/posix_attributes.h"
+#include "fs_drivers/append.h"
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/ext_file.h"
 #include "fs_drivers/failure.h"
@@ -11,6 +12,7 @@
 #include "kernel/bytes.h"
 #include "kernel/text/utf.h"
 #include "platform/backup_stream_id.h"
+#include "platform/folders.h"
 
 namespace extfs {
 
@@ -23,13 +25,6 @@ using Kind = backup_record_kind;
 
 constexpr uint64_t kPiece = 256 << 10;
 constexpr uint64_t kMostAttributeBytes = 256 << 10;
-constexpr uint32_t kWindowsDirectory = 0x10;
-
-template <std::integral T>
-void Append(Bytes& bytes, T value) {
-  bytes.resize(bytes.size() + sizeof(T));
-  StoreLe(&bytes[bytes.size() - sizeof(T)], value);
-}
 
 // --- Access control lists -----------------------------------------------------------------------
 
@@ -101,26 +96,18 @@ Bytes ExtendedAttributes(const ExtfsInode& inode) {
   return record;
 }
 
-Bytes PosixAttributes(const ExtfsInode& inode) {
-  Bytes record;
-  Append(record, uint32_t{0});  // its size, known in the end
-  Append(record, static_cast<uint32_t>(inode.GetKind()));
-  Append(record, static_cast<uint32_t>(inode.Get(ext::inode::kUid)));
-  Append(record, static_cast<uint32_t>(inode.Get(ext::inode::kGid)));
-  Append(record, uint32_t{inode.Get(ext::inode::kMode)} & ~uint32_t{ext::inode::kTypeMask});
-  const object_kind kind = inode.GetKind();
-  if (kind == object_kind::character_device || kind == object_kind::block_device) {
-    Append(record, inode.GetDevice().major);
-    Append(record, inode.GetDevice().minor);
-  } else if (kind == object_kind::file_symlink) {
-    std::u16string target = Utf8ToWide(inode.GetLinkTarget());
-    target.resize(std::min<size_t>(target.size(), 0xfffe));
-    Append(record, static_cast<uint16_t>(target.size()));
-    for (const char16_t unit : target) Append(record, uint16_t{unit});
-    Append(record, uint16_t{0});
-  }
-  StoreLe(&record[0], static_cast<uint32_t>(record.size()));
-  return record;
+Bytes MakePosixAttributes(const ExtfsInode& inode) {
+  const ext::DeviceNumber device = inode.GetDevice();
+  PosixAttributes attributes{
+      .kind = inode.GetKind(),
+      .user = static_cast<uint32_t>(inode.Get(ext::inode::kUid)),
+      .group = static_cast<uint32_t>(inode.Get(ext::inode::kGid)),
+      .mode = uint32_t{inode.Get(ext::inode::kMode)} & ~uint32_t{ext::inode::kTypeMask},
+      .major = device.major,
+      .minor = device.minor,
+      .link_target = Utf8ToWide(inode.GetLinkTarget())};
+  attributes.link_target.resize(std::min<size_t>(attributes.link_target.size(), 0xfffe));
+  return attributes.ToBytes();
 }
 
 // --- The records in their order -----------------------------------------------------------------
@@ -130,9 +117,9 @@ class ExtfsBackupObject final : public FileSystemDriver::BackupObject {
   ExtfsBackupObject(InodeRef inode, uint32_t flags, std::shared_ptr<ExtfsFile> file)
       : inode_(std::move(inode)), file_(std::move(file)) {
     Bytes attributes;
-    Append(attributes, inode_->IsDirectory() ? kWindowsDirectory : 0);
+    Append(attributes, inode_->IsDirectory() ? platform::FILE_ATTRIBUTE_DIRECTORY : 0);
     Add(Kind::attributes, std::move(attributes));
-    Add(Kind::posix_attributes, PosixAttributes(*inode_));
+    Add(Kind::posix_attributes, MakePosixAttributes(*inode_));
     Add(Kind::named_data, ExtendedAttributes(*inode_));
     if (file_ && file_->GetSize() > 0 && !(flags & BackupRequest::kNoData)) AddContent();
 

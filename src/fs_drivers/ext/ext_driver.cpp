@@ -109,9 +109,7 @@ void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
     processor.LoadForReading();
     replay = processor.GetJournalReplayDisk();
   } catch (const Common::Error& cause) {
-    Common::Error error(Here(), file_errors::kFileCorrupted);
-    error.SetSuberror(cause);
-    throw error;
+    Fail(Here(), file_errors::kFileCorrupted, cause);
   }
   // Without a replay, what the journal holds would be lost.
   RequireSound(replay != nullptr, Here());

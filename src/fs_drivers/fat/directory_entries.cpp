@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/entry_times.h"
 #include "kernel/random.h"
 #include "kernel/text/letter_case.h"
@@ -136,7 +137,7 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
 }
 
 uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced) {
-  if (name.size() > kLongestName) throw Common::Error(Here(), file_errors::kCreateFailed);
+  if (name.size() > kLongestName) Fail(Here(), file_errors::kCreateFailed);
   const ShortNameBasis basis = MakeShortNameBasis(name);
   const uint32_t index = Insert(MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
                                             MakeShortName(basis, replaced)));
@@ -147,7 +148,7 @@ uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced)
 
 void DirectoryEntries::AddPage() {
   if (last_cluster_ == 0 || (count() + page_entries_) * kEntrySize > kMostBytes) {
-    throw Common::Error(Here(), file_errors::kCreateFailed);
+    Fail(Here(), file_errors::kCreateFailed);
   }
   const uint32_t cluster = driver_.AllocateCluster();
   pages_.push_back(driver_.GetEmptyCluster(cluster));
@@ -222,7 +223,7 @@ fat::ShortName DirectoryEntries::MakeShortName(const ShortNameBasis& basis, Opti
     }
     if (ChooseTailDigit(name, basis.long_tail_position + 5, except)) return name;
   }
-  throw Common::Error(Here(), file_errors::kCreateFailed);
+  Fail(Here(), file_errors::kCreateFailed);
 }
 
 bool DirectoryEntries::ChooseTailDigit(fat::ShortName& name, uint32_t position,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_file.h"
 
 namespace entry = fat::entry;
@@ -12,14 +13,14 @@ namespace {
 fat::ShortName ShortNameOf(const the_identifier& identifier) {
   fat::ShortName name;
   if (identifier.blob().size() != name.size()) {
-    throw Common::Error(Here(), file_errors::kOpenFailed);
+    Fail(Here(), file_errors::kOpenFailed);
   }
   std::ranges::copy(identifier.blob(), name.begin());
   return name;
 }
 
 uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
-  if (!index) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!index) Fail(Here(), file_errors::kNotFound);
   return *index;
 }
 
@@ -30,7 +31,7 @@ FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t id)
   if (id == 0) return;
   if (!fat::BeginsWithDots({entries_[0], 2 * fat::kEntrySize}) ||
       entries_.GetFirstCluster(0) != id) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
 }
 
@@ -63,10 +64,10 @@ uint64_t FATDriver::FATDirectory::LookupSubdirectory(std::u16string_view name) {
 
 // An entry that leads back to the root would make the volume's tree endless.
 uint32_t FATDriver::FATDirectory::GetSubdirectory(uint32_t index) {
-  if (!IsDirectory(index)) throw Common::Error(Here(), file_errors::kOpenFailed);
+  if (!IsDirectory(index)) Fail(Here(), file_errors::kOpenFailed);
   const uint32_t id = entries_.GetFirstCluster(index);
   if (id == 0 || id == driver_.layout().root_cluster) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return id;
 }
@@ -79,7 +80,7 @@ std::shared_ptr<FATDriver::FATFile> FATDriver::FATDirectory::OpenEntry(uint32_t 
   if (!file) {
     if (IsDirectory(index)) {
       open_files_.erase(index);
-      throw Common::Error(Here(), file_errors::kOpenFailed);
+      Fail(Here(), file_errors::kOpenFailed);
     }
     file = std::make_shared<FATFile>(Self(), index);
     known = file;
@@ -104,7 +105,7 @@ std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFileA
     IteratorObject& position) {
   const auto* iterator = dynamic_cast<FATIterator*>(&position);
   if (!iterator || &iterator->directory() != this) {
-    throw Common::Error(Here(), file_errors::kOpenFailed);
+    Fail(Here(), file_errors::kOpenFailed);
   }
   return OpenEntry(iterator->index());
 }
@@ -123,7 +124,7 @@ std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::CreateFil
 }
 
 void FATDriver::FATDirectory::CreateDirectory(std::u16string_view name) {
-  if (entries_.Find(name)) throw Common::Error(Here(), file_errors::kAlreadyExists);
+  if (entries_.Find(name)) Fail(Here(), file_errors::kAlreadyExists);
   const uint32_t cluster = driver_.AllocateCluster();
   try {
     {
@@ -150,7 +151,7 @@ void FATDriver::FATDirectory::CreateDirectory(std::u16string_view name) {
 void FATDriver::FATDirectory::DeleteFile(std::u16string_view name) {
   const uint32_t index = Find(name);
   if (IsDirectory(index) || open_files_.contains(index)) {
-    throw Common::Error(Here(), file_errors::kDeleteFailed);
+    Fail(Here(), file_errors::kDeleteFailed);
   }
   const uint32_t cluster = entries_.GetFirstCluster(index);
   entries_.Delete(index);
@@ -170,11 +171,11 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   const uint32_t index = Find(name);
   const bool stays = &target == this;
   if (!stays && open_files_.contains(index)) {
-    throw Common::Error(Here(), file_errors::kRenameFailed);
+    Fail(Here(), file_errors::kRenameFailed);
   }
   const auto existing = target.entries_.Find(new_name);
   if (existing && !(stays && existing == index)) {
-    throw Common::Error(Here(), file_errors::kAlreadyExists);
+    Fail(Here(), file_errors::kAlreadyExists);
   }
   std::shared_ptr<DirectoryObject> moved;
   if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
@@ -215,13 +216,13 @@ void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
   const std::u16string long_name = entries_.GetLongName(index);
   // A name of the 8.3 form has no other one beside it.
   if (!wanted || long_name.empty() || MakeShortNameBasis(long_name).lossless) {
-    throw Common::Error(Here(), file_errors::kRenameFailed);
+    Fail(Here(), file_errors::kRenameFailed);
   }
   if (const auto holder = entries_.Find(*wanted)) {
     const std::u16string its_name = entries_.GetLongName(*holder);
     const ShortNameBasis basis = MakeShortNameBasis(its_name);
     if (its_name.empty() || basis.lossless) {
-      throw Common::Error(Here(), file_errors::kAlreadyExists);
+      Fail(Here(), file_errors::kAlreadyExists);
     }
     entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
   }

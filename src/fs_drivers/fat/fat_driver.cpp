@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_directory.h"
 #include "fs_formats/fat/boot_sector.h"
 #include "kernel/text/code_page.h"
@@ -19,7 +20,7 @@ fat::Layout ReadLayout(const DriverVolume& volume) {
       return boot->layout;
     }
   }
-  throw Common::Error(Here(), file_errors::kFileCorrupted);
+  Fail(Here(), file_errors::kFileCorrupted);
 }
 
 }  // namespace
@@ -59,7 +60,7 @@ std::u16string FATDriver::GetVolumeLabel() {
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_t id) {
   if (id != 0 && !table_.IsCluster(static_cast<uint32_t>(id))) {
-    throw Common::Error(Here(), file_errors::kOpenFailed);
+    Fail(Here(), file_errors::kOpenFailed);
   }
   return std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
 }
@@ -95,7 +96,7 @@ std::vector<uint32_t> FATDriver::GetDirectoryClusters(uint32_t first) {
   std::vector<uint32_t> clusters;
   for (ClusterRun run{0, 0, first}; table_.GetRun(run);) {
     if (clusters.size() + run.length() > most) {
-      throw Common::Error(Here(), file_errors::kFileCorrupted);
+      Fail(Here(), file_errors::kFileCorrupted);
     }
     for (uint32_t cluster = run.first; cluster < run.end; ++cluster) clusters.push_back(cluster);
   }
@@ -118,7 +119,7 @@ std::optional<uint32_t> FATDriver::TryAllocateCluster() {
 
 uint32_t FATDriver::AllocateCluster() {
   const std::optional<uint32_t> cluster = TryAllocateCluster();
-  if (!cluster) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (!cluster) Fail(Here(), file_errors::kDiskFull);
   return *cluster;
 }
 
@@ -139,7 +140,7 @@ ClusterRun FATDriver::FindFreeSpace(uint32_t count) {
   do {
     ClusterRun more = run;
     const bool found = table_.FindFreeRun(more) && more.first >= run.end;  // else it began anew
-    if (!found) throw Common::Error(Here(), file_errors::kDiskFull);
+    if (!found) Fail(Here(), file_errors::kDiskFull);
     if (more.first == run.end) more.first = run.first;
     run = more;
   } while (run.length() < count);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/entry_times.h"
 #include "kernel/rounding.h"
 
@@ -94,7 +95,7 @@ void FATDriver::FATFile::CutChain(uint32_t count) {
 FATDriver::FATFile::Piece FATDriver::FATFile::NextPiece(uint64_t offset, uint64_t end) {
   const uint32_t cluster_size = driver_.ClusterBytes();
   const auto index = static_cast<uint32_t>(offset / cluster_size);
-  if (!Seek(index)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (!Seek(index)) Fail(Here(), file_errors::kFileCorrupted);
   const uint32_t clusters = ClustersFor(end);
   while (run_index_ + run_.length() < clusters && run_.next == run_.end && Advance()) {
   }
@@ -139,7 +140,7 @@ uint64_t FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint64_t
   if (size == 0) return 0;
 
   const uint64_t room = uint64_t{Grow(ClustersFor(offset + size))} * driver_.ClusterBytes();
-  if (room <= offset) throw Common::Error(Here(), file_errors::kDiskFull);
+  if (room <= offset) Fail(Here(), file_errors::kDiskFull);
   const uint64_t end = std::min(offset + size, room);
   const auto* from = static_cast<const uint8_t*>(buffer);
   for (uint64_t position = offset; position < end;) {
@@ -169,7 +170,7 @@ uint64_t FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint64_t
 
 void FATDriver::FATFile::SetSize(uint64_t size) {
   if (size > (uint64_t{1} << 32) - driver_.SectorSize()) {
-    throw Common::Error(Here(), file_errors::kWriteFailed);
+    Fail(Here(), file_errors::kWriteFailed);
   }
   if (size < size_) {
     size_ = size;
@@ -178,7 +179,7 @@ void FATDriver::FATFile::SetSize(uint64_t size) {
   if (size <= size_) return;
 
   if (Grow(ClustersFor(size)) < ClustersFor(size)) {
-    throw Common::Error(Here(), file_errors::kDiskFull);
+    Fail(Here(), file_errors::kDiskFull);
   }
   const std::vector<uint8_t> zeros(std::min<uint64_t>(size - size_, 1 << 20));
   while (size_ < size) Write(zeros.data(), size_, std::min<uint64_t>(size - size_, zeros.size()));
@@ -187,10 +188,10 @@ void FATDriver::FATFile::SetSize(uint64_t size) {
 FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offset) {
   const uint32_t sector_size = driver_.SectorSize();
   if (offset >= size_ || offset % sector_size != 0) {
-    throw Common::Error(Here(), file_errors::kEndOfFile);
+    Fail(Here(), file_errors::kEndOfFile);
   }
   const auto index = static_cast<uint32_t>(offset / driver_.ClusterBytes());
-  if (!Seek(index)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (!Seek(index)) Fail(Here(), file_errors::kFileCorrupted);
   const uint32_t cluster = run_.first + (index - run_index_);
   const uint64_t skipped = offset % driver_.ClusterBytes() / sector_size;
   return {driver_.SectorOf(cluster) + skipped,
@@ -229,7 +230,7 @@ void FATDriver::FATFile::MakeContiguous(uint64_t size) {
   if (count == 0) return;
   FATHandler& table = driver_.table();
   Rewind();
-  if (!Seek(count - 1)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (!Seek(count - 1)) Fail(Here(), file_errors::kFileCorrupted);
   if (run_index_ == 0) return;
 
   const uint32_t last = run_.first + (count - 1 - run_index_);
@@ -239,7 +240,7 @@ void FATDriver::FATFile::MakeContiguous(uint64_t size) {
   const ClusterRun place = driver_.FindFreeSpace(count);
   std::vector<uint8_t> data(driver_.ClusterBytes());
   for (uint32_t i = 0; i < count; ++i) {
-    if (!Seek(i)) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    if (!Seek(i)) Fail(Here(), file_errors::kFileCorrupted);
     const uint32_t sectors = driver_.layout().cluster_size;
     driver_.ReadSectors(data.data(), driver_.SectorOf(run_.first + (i - run_index_)), sectors);
     driver_.WriteSectors(data.data(), driver_.SectorOf(place.first + i), sectors);

@@ -1,6 +1,7 @@
 #include <array>
 #include <cstring>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_directory.h"
 #include "kernel/text/letter_case.h"
 
@@ -36,14 +37,14 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
   const auto find = [&](std::u16string_view name) {
     const auto short_name = ToShortName(name);
     const auto index = short_name ? entries_.Find(*short_name) : std::nullopt;
-    if (!index) throw Common::Error(Here(), file_errors::kNotFound);
+    if (!index) Fail(Here(), file_errors::kNotFound);
     return *index;
   };
   std::vector<uint32_t> files = {find(first)};
   if (!second.empty() && find(second) != files[0]) files.push_back(find(second));
   if (files[0] == 0 && files.back() <= 1) return;
   for (const uint32_t index : files) {
-    if (open_files_.contains(index)) throw Common::Error(Here(), file_errors::kRenameFailed);
+    if (open_files_.contains(index)) Fail(Here(), file_errors::kRenameFailed);
   }
 
   std::vector<EntryBytes> copies;

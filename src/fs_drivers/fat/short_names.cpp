@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "fs_drivers/failure.h"
 #include "kernel/errors/error.h"
 #include "kernel/text/code_page.h"
 #include "kernel/text/letter_case.h"
@@ -36,7 +37,7 @@ size_t FindExtension(std::u16string_view name) {
 // The byte for a character; 0 when it is left out, kReplacement when there is none.
 uint8_t ToShortNameByte(char16_t c) {
   if (c < 0x20 || std::u16string_view(u"\"*/:<>?\\|").find(c) != std::u16string_view::npos) {
-    throw Common::Error(Here(), file_errors::kCreateFailed);
+    Fail(Here(), file_errors::kCreateFailed);
   }
   if (c == u' ' || c == u'.') return 0;
   if (std::u16string_view(u"+,;=[]").find(c) != std::u16string_view::npos) return kReplacement;

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <deque>
 
+#include "fs_drivers/append.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/bytes.h"
 #include "kernel/rounding.h"
 #include "kernel/text/utf.h"
+#include "platform/folders.h"
 
 namespace hfsplus {
 
@@ -20,16 +22,9 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 using Kind = backup_record_kind;
 
-constexpr uint32_t kDirectoryAttribute = 0x10;
 constexpr uint64_t kForkPiece = 65536;
 constexpr size_t kLongestLinkBytes = 1024;
 constexpr size_t kLongestNameBytes = 127;
-
-template <typename T>
-void Append(Bytes& record, T value) {
-  record.resize(record.size() + sizeof(T));
-  StoreLe(&record[record.size() - sizeof(T)], value);
-}
 
 // Parts that are handed out one after the other; forks are read as they are asked for.
 class RecordSequence : public FileSystemDriver::BackupObject {
@@ -112,6 +107,8 @@ Bytes NamedDataHeader(std::string_view name, uint64_t value_size) {
   return header;
 }
 
+// What file_access/posix_attributes.h reads. On these volumes every special file has a number, and
+// the length of a link's target is told in bytes.
 Bytes PosixAttributes(HFSPlusDriver& driver, const CatalogEntry& entry) {
   const uint8_t* const record = entry.data();
   Bytes attributes;
@@ -147,10 +144,10 @@ std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driv
   const auto fork_size = [&](size_t place) { return fork::kLogicalSize.Get(record + place); };
 
   Bytes attributes;
-  Append(attributes, entry.IsFolder() ? kDirectoryAttribute : 0);
+  Append(attributes, entry.IsFolder() ? platform::FILE_ATTRIBUTE_DIRECTORY : 0);
   backup->Add(Kind::attributes, std::move(attributes));
 
-  if (KindOf(entry) == object_kind::file && !(flags & kBackupWithoutContent)) {
+  if (KindOf(entry) == object_kind::file && !(flags & BackupRequest::kNoData)) {
     backup->AddFork(Kind::plain_data, read_fork(kDataFork, ForkType::kData), fork_size(kDataFork));
   }
   backup->Add(Kind::posix_attributes, PosixAttributes(driver, entry));

@@ -9,9 +9,7 @@
 
 namespace hfsplus {
 
-inline constexpr uint32_t kBackupWithoutContent = 4;  // flag
-
-// `entry` is no hard link. The driver outlives the result.
+// `entry` is no hard link. `flags` are those of BackupRequest. The driver outlives the result.
 std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driver,
                                                              const CatalogEntry& entry,
                                                              uint32_t flags);

@@ -111,9 +111,7 @@ void HFSPlusDriver::MarkMounted() {
   try {
     WriteHeader(kPosition, header);
   } catch (const Common::Error& error) {
-    Common::Error read_only(Here(), file_errors::kReadOnly);
-    read_only.SetSuberror(error);
-    throw read_only;
+    Fail(Here(), file_errors::kReadOnly, error);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "fs_drivers/append.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
@@ -11,6 +12,7 @@
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/file_time.h"
 #include "kernel/rounding.h"
+#include "platform/folders.h"
 
 namespace ntfs {
 
@@ -22,29 +24,22 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr uint64_t kPiece = 0x10000;
 constexpr uint64_t kLargestEncryption = 1 << 20;
-constexpr uint32_t kWindowsDirectory = 0x10;
 constexpr uint32_t kWindowsEncrypted = 0x4000;
 constexpr uint32_t kContainsSecurity = 2;
 
 std::u16string FullName(const std::u16string& stream) { return u":" + stream + u":$DATA"; }
 
-void Append(Bytes& bytes, std::u16string_view text) {
+void AppendText(Bytes& bytes, std::u16string_view text) {
   if (text.empty()) return;
   const size_t size = bytes.size();
   bytes.resize(size + 2 * text.size());
   std::memcpy(bytes.data() + size, text.data(), 2 * text.size());
 }
 
-template <std::integral T>
-void Append(Bytes& bytes, T value) {
-  bytes.resize(bytes.size() + sizeof(T));
-  StoreLe(bytes.data() + bytes.size() - sizeof(T), value);
-}
-
 Bytes StreamHeader(BackupStream id, uint32_t attributes, uint64_t size, std::u16string_view name) {
   Bytes header =
       BackupStreamId{id, attributes, size, static_cast<uint32_t>(2 * name.size())}.ToBytes();
-  Append(header, name);
+  AppendText(header, name);
   return header;
 }
 
@@ -79,7 +74,7 @@ BackupObject::BackupObject(NTFSFileObject file, uint32_t flags)
 void BackupObject::AddAttributes() {
   uint32_t attributes = file_.GetFileAttributes();
   if (file_.record().is_directory()) {
-    attributes = (attributes & ~file_name::kDirectory) | kWindowsDirectory;
+    attributes = (attributes & ~file_name::kDirectory) | platform::FILE_ATTRIBUTE_DIRECTORY;
   }
   if (flags_ & BackupRequest::kDecrypted) attributes &= ~kWindowsEncrypted;
   if (file_.record().number() == system_record::kRoot) {
@@ -158,15 +153,15 @@ void BackupObject::AddEncryptedHeader() {
                          .ReadAll(kLargestEncryption);
   Bytes bytes;
   Append<uint32_t>(bytes, 0x100);
-  Append(bytes, u"ROBS");
+  AppendText(bytes, u"ROBS");
   Append<uint64_t>(bytes, 0);
   Append<uint32_t>(bytes, 30);  // length of the header that follows
-  Append(bytes, u"NTFS");
+  AppendText(bytes, u"NTFS");
   bytes.resize(bytes.size() + 12);
   Append<uint32_t>(bytes, 2);       // length of the name
   Append<uint16_t>(bytes, 0x1910);  // the name of the keys
   Append<uint32_t>(bytes, keys.size() + 16);
-  Append(bytes, u"GURE");
+  AppendText(bytes, u"GURE");
   Append<uint32_t>(bytes, 0);
   bytes.insert(bytes.end(), keys.begin(), keys.end());
   parts_.push_back({.record = backup_record_kind::encrypted_data, .bytes = std::move(bytes)});
@@ -177,10 +172,10 @@ void BackupObject::AddEncryptedData(Stream& stream) {
   const std::u16string name = FullName(stream.name());
   Bytes header;
   Append<uint32_t>(header, 28 + 2 * name.size());
-  Append(header, u"NTFS");
+  AppendText(header, u"NTFS");
   header.resize(header.size() + 12);
   Append<uint32_t>(header, 2 * name.size());
-  Append(header, name);
+  AppendText(header, name);
   parts_.push_back({.record = record, .bytes = std::move(header)});
 
   const uint64_t sector = file_.driver().SectorSize();
@@ -216,7 +211,7 @@ Bytes BackupObject::EncryptedBlockHeader(Stream& stream, uint64_t offset, uint64
   const auto unit_shift = static_cast<uint8_t>(std::countr_zero(unit ? unit : cluster));
   Bytes header;
   Append<uint32_t>(header, sector + (allocated ? length : 0));
-  Append(header, u"GURE");
+  AppendText(header, u"GURE");
   Append<uint32_t>(header, 0);
   Append<uint64_t>(header, offset);
   Append<uint32_t>(header, sector - 16);

@@ -6,14 +6,9 @@
 #include "fs_drivers/ntfs/reparse_point.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/file_time.h"
+#include "platform/folders.h"
 
 namespace ntfs {
-
-namespace {
-
-constexpr uint32_t kWindowsDirectory = 0x10;
-
-}  // namespace
 
 bool NTFSIterator::IsShown(const NTFSDriver& driver, const IndexCursor& entry) {
   const uint64_t record = RecordNumber(entry.reference());
@@ -99,7 +94,7 @@ uint64_t NTFSIterator::GetFileId() {
 uint32_t NTFSIterator::GetAttributes() {
   const uint32_t attributes = file_name::kAttributes.Get(Value());
   return attributes & file_name::kDirectory
-             ? (attributes & ~file_name::kDirectory) | kWindowsDirectory
+             ? (attributes & ~file_name::kDirectory) | platform::FILE_ATTRIBUTE_DIRECTORY
              : attributes;
 }
 

@@ -1,14 +1,13 @@
 #include "fs_drivers/refs/refs_directory.h"
 
+#include "fs_drivers/failure.h"
 #include "kernel/bytes.h"
 
 namespace {
 
 constexpr uint64_t kRoot = 0x600;
 
-[[noreturn]] void RefuseChange(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kReadOnly);
-}
+[[noreturn]] void RefuseChange(ErrorSiteId site) { Fail(site, file_errors::kReadOnly); }
 
 }  // namespace
 
@@ -22,11 +21,11 @@ ReFSTreeCursor ReFSDriver::ReFSDirectory::OwnAttributes() {
   constexpr uint16_t kSelf = 0x10;
   ReFSTreeCursor cursor = Records();
   const auto record = cursor.Seek([](ByteSpan key) {
-    if (key.size() < 4) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    if (key.size() < 4) Fail(Here(), file_errors::kFileCorrupted);
     return kSelf - LoadLe<uint16_t>(key.data());
   });
   if (!record || record->key.size() != 4 || LoadLe<uint16_t>(&record->key[2]) != 0) {
-    throw Common::Error(Here(), file_errors::kFileCorrupted);
+    Fail(Here(), file_errors::kFileCorrupted);
   }
   return {driver_, table_, record->Value()};
 }
@@ -41,7 +40,7 @@ std::unique_ptr<ReFSDriver::ReFSIterator> ReFSDriver::ReFSDirectory::Find(
     std::u16string_view name) {
   auto position = std::make_unique<ReFSIterator>(
       std::static_pointer_cast<ReFSDirectory>(shared_from_this()), Records());
-  if (name.empty() || !position->Seek(name)) throw Common::Error(Here(), file_errors::kNotFound);
+  if (name.empty() || !position->Seek(name)) Fail(Here(), file_errors::kNotFound);
   return position;
 }
 
@@ -58,7 +57,7 @@ std::unique_ptr<FileSystemDriver::IteratorObject> ReFSDriver::ReFSDirectory::Cre
 // An entry that leads back to the root would make the volume's tree endless.
 uint64_t ReFSDriver::ReFSDirectory::LookupSubdirectory(std::u16string_view name) {
   const uint64_t id = Find(name)->GetDirectoryId();
-  if (id == 0 || id == kRoot) throw Common::Error(Here(), file_errors::kFileCorrupted);
+  if (id == 0 || id == kRoot) Fail(Here(), file_errors::kFileCorrupted);
   return id;
 }
 
@@ -71,7 +70,7 @@ std::shared_ptr<FileSystemDriver::FileObject> ReFSDriver::ReFSDirectory::OpenFil
     IteratorObject& position) {
   const auto* iterator = dynamic_cast<ReFSIterator*>(&position);
   if (!iterator || &iterator->directory() != this) {
-    throw Common::Error(Here(), file_errors::kOpenFailed);
+    Fail(Here(), file_errors::kOpenFailed);
   }
   return iterator->OpenFile();
 }

@@ -106,7 +106,7 @@ std::vector<uint64_t> ReFSDriver::FindCheckpoints() {
                  Here());
     return checkpoints;
   }
-  throw Common::Error(Here(), file_errors::kFileCorrupted);
+  Fail(Here(), file_errors::kFileCorrupted);
 }
 
 PageReference ReFSDriver::FindObjectTable() {
@@ -189,7 +189,7 @@ PageBytes ReFSDriver::LoadTablePage(TableId table, const PageReference& referenc
 
 ReFSTreeCursor ReFSDriver::OpenTable(TableId table) {
   const auto object = objects_->Seek(TreeIDComparison(table));
-  if (!object) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!object) Fail(Here(), file_errors::kNotFound);
   return {*this, table, LoadTablePage(table, ReadPageReference(object->value))};
 }
 

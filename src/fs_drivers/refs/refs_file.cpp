@@ -7,9 +7,7 @@
 
 namespace {
 
-[[noreturn]] void RefuseChange(ErrorSiteId site) {
-  throw Common::Error(site, file_errors::kReadOnly);
-}
+[[noreturn]] void RefuseChange(ErrorSiteId site) { Fail(site, file_errors::kReadOnly); }
 
 }  // namespace
 
@@ -79,10 +77,10 @@ uint64_t ReFSDriver::ReFSFile::Read(void* buffer, uint64_t offset, uint64_t size
 FileSystemDriver::FileObject::Extent ReFSDriver::ReFSFile::GetExtent(uint64_t offset) {
   const uint64_t sector_size = driver_.SectorSize();
   if (valid_size_ < size_ && valid_size_ % sector_size != 0) {
-    throw Common::Error(Here(), file_errors::kNotSupported);  // data and zeros in one sector
+    Fail(Here(), file_errors::kNotSupported);  // data and zeros in one sector
   }
   if (offset >= size_ || offset % sector_size != 0) {
-    throw Common::Error(Here(), file_errors::kEndOfFile);
+    Fail(Here(), file_errors::kEndOfFile);
   }
   const uint64_t end = offset < valid_size_ ? valid_size_ : size_;
   const uint64_t left = (end - offset - 1) / sector_size + 1;
@@ -94,7 +92,7 @@ FileSystemDriver::FileObject::Extent ReFSDriver::ReFSFile::GetExtent(uint64_t of
 }
 
 uint64_t ReFSDriver::ReFSFile::GetPhysicalLocation() {
-  if (valid_size_ == 0) throw Common::Error(Here(), file_errors::kNotSupported);
+  if (valid_size_ == 0) Fail(Here(), file_errors::kNotSupported);
   return FindRun(0).place * driver_.PageSectors();
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "file_access/windows/file_times.h"
+#include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/reparse_point.h"
 #include "fs_drivers/refs/refs_directory.h"
 #include "kernel/bytes.h"
@@ -58,7 +59,7 @@ bool ReFSDriver::ReFSIterator::Next() {
 bool ReFSDriver::ReFSIterator::Seek(std::u16string_view name) {
   const ReFSDriver& driver = directory_->driver();
   auto record = cursor_.Seek([&](ByteSpan key) {
-    if (key.size() < kNameOffset) throw Common::Error(Here(), file_errors::kFileCorrupted);
+    if (key.size() < kNameOffset) Fail(Here(), file_errors::kFileCorrupted);
     const auto kind = LoadLe<uint16_t>(key.data());
     if (kind != kNameRecord) return kNameRecord - kind;
     std::u16string other(key.size() / 2 - 2, u'\0');
@@ -146,7 +147,7 @@ uint64_t ReFSDriver::ReFSIterator::GetPhysicalLocation() {
 }
 
 uint64_t ReFSDriver::ReFSIterator::GetDirectoryId() const {
-  if (!is_directory_) throw Common::Error(Here(), file_errors::kNotFound);
+  if (!is_directory_) Fail(Here(), file_errors::kNotFound);
   return facts_.id_low;
 }
 
@@ -158,7 +159,7 @@ std::shared_ptr<ReFSDriver::ReFSFile> ReFSDriver::ReFSIterator::OpenFile() const
       return std::make_shared<ReFSFile>(directory_->driver(), table, data->Value());
     }
   }
-  throw Common::Error(Here(), file_errors::kOpenFailed);
+  Fail(Here(), file_errors::kOpenFailed);
 }
 
 std::u16string_view ReFSDriver::ReFSIterator::GetLinkTarget() {
