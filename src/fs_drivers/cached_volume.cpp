@@ -191,7 +191,11 @@ void CachedVolume::MarkNewUnits(const BlockRef& map) {
   ReadDevice(stored.data(), map.first_sector(), map.block_->count);
   std::vector<uint8_t> both(present.size());
   std::ranges::transform(stored, present, both.begin(), std::bit_or());
-  if (both != stored) StoreBlock(map.first_sector(), both);
+  if (std::ranges::equal(both, present)) {  // nothing became free
+    WriteBack(map);
+  } else if (both != stored) {
+    StoreBlock(map.first_sector(), both);
+  }
 }
 
 void CachedVolume::WriteBack(const BlockRef& block) {
