@@ -275,6 +275,11 @@ std::optional<BaseFileRecord::Place> BaseFileRecord::FindFileName(std::span<cons
   return std::nullopt;
 }
 
+bool BaseFileRecord::HasFileName(std::span<const uint8_t> value) {
+  LoadAll();
+  return FindFileName(value).has_value();
+}
+
 void BaseFileRecord::AddFileName(std::span<const uint8_t> value) {
   std::vector<uint8_t> attribute = MakeResidentAttribute(AttributeType::kFileName, {}, value);
   attribute::kIndexed.Set(attribute.data(), 1);

@@ -54,6 +54,7 @@ class BaseFileRecord {
   // too. The number of links follows.
   using FileName = std::vector<uint8_t>;
   std::vector<FileName> FileNames();
+  bool HasFileName(std::span<const uint8_t> value);
   void AddFileName(std::span<const uint8_t> value);
   void RemoveFileName(std::span<const uint8_t> value);
   // Both of the same length.

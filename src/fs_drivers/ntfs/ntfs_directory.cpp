@@ -135,6 +135,9 @@ void NTFSDirectory::CreateDirectory(std::u16string_view name) {
 
 void NTFSDirectory::RemoveName(const Entry& entry) {
   const auto record = driver_.GetFileRecord(entry.reference);
+  // An interrupted change may have left an entry for a name that the file has no longer.
+  if (!record->HasFileName(entry.value)) return entries_.Remove(entry.value, entry.reference);
+
   std::vector<BaseFileRecord::FileName> removed{entry.value};
   for (const BaseFileRecord::FileName& name : record->FileNames()) {
     if (ArePair(entry.value.data(), name.data())) removed.push_back(name);

@@ -126,4 +126,22 @@ TEST_F(NtfsVolume, ADamagedFileCanBeDeleted) {
   EXPECT_FALSE(ntfs::FileRecord(record).in_use());
 }
 
+// As an interrupted change leaves it.
+TEST_F(NtfsVolume, ANameThatTheFileDoesNotKnowCanBeDeleted) {
+  Make(4 << 20);
+  Write(u"file", 5000);
+  root().hard_link(u"stale", u"file");
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  driver.Change([&] {
+    const std::unique_ptr<i_dir::iterator> entry(root().find(u"stale"));
+    const auto record = driver.GetFileRecord(entry->file_id());
+    record->RemoveFileName(record->FileNames().back());
+  });
+  Mount();
+  root().delete_file(u"stale");
+  EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+  EXPECT_TRUE(Read(u"file") == Contents(5000, 1));
+  ExpectSound();
+}
+
 }  // namespace
