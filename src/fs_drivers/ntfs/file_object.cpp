@@ -77,13 +77,13 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
     time.Set(value.data(), now);
   }
   file_name::kAttributes.Set(value.data(), attributes);
-  parent.Add(record->reference(), value);
   record->AddFileName(value);
   if (is_directory) {
     Index::Create(driver, *record);
   } else {
     record->Create(AttributeType::kData);
   }
+  parent.Add(record->reference(), value);  // last: what a folder leads to is whole at any time
   return object;
 }
 

@@ -182,9 +182,8 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   FolderIndex& folder = static_cast<NTFSDirectory&>(target).entries_;
   const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
   driver_.Change([&] {
+    driver_.GetFileRecord(entry.reference)->AddFileName(value);
     folder.Add(entry.reference, value);
-    const auto record = driver_.GetFileRecord(entry.reference);
-    record->AddFileName(value);
     driver_.FlushCache();  // so that the file has a name at any time
     RemoveName(entry);
   });
@@ -196,8 +195,8 @@ void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject
   if (entry.is_directory) Fail(Here(), file_errors::kCreateFailed);
   const std::vector<uint8_t> value = Renamed(entry, new_name, entries_.folder());
   driver_.Change([&] {
-    entries_.Add(entry.reference, value);
     driver_.GetFileRecord(entry.reference)->AddFileName(value);
+    entries_.Add(entry.reference, value);
   });
 }
 
