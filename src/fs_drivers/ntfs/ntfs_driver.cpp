@@ -51,10 +51,8 @@ NTFSDriver::NTFSDriver(const DriverVolume& volume)
 NTFSDriver::~NTFSDriver() {
   Close();
   try {
-    Flush();  // what closing the last folders has changed
-    if (asked_for_check_) SetFlag(volume_information::kDirty, false);
-    FlushCache();
-  } catch (...) {  // the volume will be checked
+    FlushCache();  // what closing the last folders has changed
+  } catch (...) {
   }
 }
 
@@ -69,19 +67,6 @@ void NTFSDriver::ReadVersion() {
              volume_information::kMinorVersion.Get(information);
   Stream* id = IsVersion3() ? file->Open(AttributeType::kObjectId) : nullptr;
   if (id && id->GetSize() >= volume_id_.size()) id->Read(volume_id_.data(), 0, volume_id_.size());
-}
-
-bool NTFSDriver::SetFlag(uint16_t flag, bool on) {
-  using volume_information::kFlags;
-  const auto file = OpenRecord(system_record::kVolume);
-  Stream& stored = file->Require(AttributeType::kVolumeInformation);
-  uint8_t information[volume_information::kSize] = {};
-  stored.Read(information, 0, sizeof(information));
-  const uint16_t flags = kFlags.Get(information);
-  if (((flags & flag) != 0) == on) return false;
-  kFlags.Set(information, flags ^ flag);
-  stored.WriteAll(information, 0, sizeof(information));
-  return true;
 }
 
 void NTFSDriver::ReadAttributeDefinitions() {
@@ -259,10 +244,8 @@ void NTFSDriver::PrepareToWrite() {
   log_state_ = LogState::kBeingReset;
   try {
     const auto file = OpenRecord(system_record::kLogFile);
-    const bool was_reset = ResetLogFile(file->Require(AttributeType::kData));
-    asked_for_check_ |= SetFlag(volume_information::kDirty, true);
-    // Both must be on the device before anything else is: an old log would undo the rest.
-    if (was_reset || asked_for_check_) FlushCache();
+    // It must be on the device before anything else is: an old log would undo the rest.
+    if (ResetLogFile(file->Require(AttributeType::kData))) FlushCache();
   } catch (...) {
     log_state_ = LogState::kNotReset;
     throw;

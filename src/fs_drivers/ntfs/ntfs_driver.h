@@ -126,8 +126,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   std::vector<BitRun> AllocateClusters(uint64_t count);
   void FreeClusters(const RunList& runs);
 
-  // Before the first change: makes the log forget what it would repair, and asks for a check of the
-  // volume in case that the driver never gets to its end.
+  // Makes the log forget what it would repair, before the first change.
   void PrepareToWrite();
 
   // Moves with every change of an index, so that positions in one know when to look again.
@@ -138,7 +137,6 @@ class NTFSDriver final : public FileSystemDriverWindows {
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
 
   void ReadVersion();
-  bool SetFlag(uint16_t flag, bool on);  // of the volume; false when it was so
   void ReadAttributeDefinitions();
   void ReadUpcaseTable();
 
@@ -146,7 +144,6 @@ class NTFSDriver final : public FileSystemDriverWindows {
   ChangeLog changes_;
   uint64_t index_changes_ = 0;
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
-  bool asked_for_check_ = false;
   bool hides_system_files_ = true;
   uint16_t version_ = 0;
   std::vector<uint8_t> volume_id_;

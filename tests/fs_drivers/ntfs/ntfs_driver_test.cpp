@@ -1,8 +1,4 @@
 // What an NTFS volume holds after the driver has read or changed it.
-#include "fs_drivers/ntfs/ntfs_driver.h"
-
-#include "fs_drivers/ntfs/base_file_record.h"
-#include "fs_formats/ntfs/attribute_values.h"
 #include "tests/fixtures/volume_model.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
@@ -149,26 +145,6 @@ TEST_F(NtfsVolume, AFailingDeviceLeavesNothingHalfDone) {
     }
     EXPECT_GE(failures, 3);
   }
-}
-
-TEST_F(NtfsVolume, WhatIsNotLeftInOrderWillBeChecked) {
-  Make(4 << 20);
-  const auto asks_for_check = [&] {
-    Mount();
-    const auto file = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver).OpenRecord(3);
-    uint8_t information[ntfs::volume_information::kSize];
-    file->Require(ntfs::AttributeType::kVolumeInformation)
-        .Read(information, 0, sizeof(information));
-    return (ntfs::volume_information::kFlags.Get(information) & ntfs::volume_information::kDirty) !=
-           0;
-  };
-  Write(u"one", 5000);
-  EXPECT_FALSE(asks_for_check());
-  Write(u"two", 5000);
-  volume_->disk.FailForGood(Fdisk::IoOperation::kWrite);
-  EXPECT_TRUE(asks_for_check());
-  Write(u"three", 5000);
-  EXPECT_TRUE(asks_for_check()) << "nobody has checked it yet";
 }
 
 }  // namespace
