@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_drivers/failure.h"
+#include "fs_drivers/hfsplus/staged_blocks.h"
 
 namespace hfsplus {
 
@@ -182,6 +183,12 @@ void BTree::Remove(KeyView key) {
   file_.Set(btree_header::kLeafRecords, file_.Get(btree_header::kLeafRecords) - 1);
 }
 
+void BTree::RemoveReplaced(KeyView key) {
+  const Path path = FindPath(key);
+  if (!path.empty()) file_.SetTurn(path.back().number, StagedBlocks::kLosing);
+  Remove(key);
+}
+
 void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
   ++generation_;
   while (!path.empty()) {
@@ -255,6 +262,7 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
   }
   StoreNode(number, node);
   if (number == step.number) return children;
+  file_.SetTurn(step.number, StagedBlocks::kGiving + TreeFile::kDeepest - node.height());
 
   if (behind != 0) {
     BTreeNode neighbour = *LoadNode(behind, node.height());

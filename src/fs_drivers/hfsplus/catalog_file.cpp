@@ -122,8 +122,9 @@ bool CatalogFile::Children::Next() {
     if (!cursor_->AtEnd() && tree.AreEqual(cursor_->key(), present)) cursor_->Next();
   }
   if (cursor_->AtEnd() || ParentOf(cursor_->key()) != entry_.parent) {
-    const bool is_complete =
-        !count_ || *count_ == kValence.Get(catalog_->GetById(entry_.parent).data());
+    // A volume that was left in the middle of changes is read as far as it goes.
+    const bool is_complete = !count_ || catalog_->metadata_.was_left_in_change() ||
+                             *count_ == kValence.Get(catalog_->GetById(entry_.parent).data());
     RequireSound(is_complete, Here());
     return false;
   }
@@ -262,10 +263,15 @@ void CatalogFile::CreateHardLink(uint32_t parent, std::u16string_view name,
 }
 
 void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view name) {
-  Remove(entry);
+  const CatalogEntry old = entry;
   entry.parent = parent;
   entry.name = name;
-  Insert(entry);
+  ChangeValence(old, -1);
+  ChangeValence(entry, 1);
+  tree_.Insert(catalog_key::Make(parent, name), entry.record);
+  tree_.Remove(catalog_key::Make(entry.id(), u""));
+  tree_.Insert(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  tree_.RemoveReplaced(catalog_key::Make(old.parent, old.name));
 }
 
 void CatalogFile::Delete(const CatalogEntry& entry) {

@@ -15,7 +15,8 @@ void ExtentsOverflowFile::Load(uint32_t file_id, extents_key::ForkType type, uin
                      extents.total() > before,
                  Here());
   }
-  RequireSound(extents.total() == total, Here());
+  // A device may have died before the file's own record told of its last blocks.
+  extents.Truncate(total);
 }
 
 void ExtentsOverflowFile::Store(uint32_t file_id, extents_key::ForkType type,

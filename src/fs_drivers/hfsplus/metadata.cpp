@@ -26,6 +26,7 @@ HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volum
                                  HFSPlusJournal journal)
     : header(volume_header),
       volume_(volume),
+      was_left_in_change_(ForbidsWriting(volume_header)),
       blocks_(volume, UnitSectors(volume, block_size())),
       journal_(std::move(journal)),
       extents_file_(*this, kExtentsFileId, volume_header::kExtentsFork),
@@ -107,12 +108,16 @@ void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
   const uint32_t attributes = volume_header::kAttributes.Get(&header[0]) | further_attributes;
   volume_header::kAttributes.Set(&staged[0], attributes);
   blocks_.Write(volume_header::kPosition, staged);
+  blocks_.SetTurn(volume_header::kPosition, staged.size(),
+                  further_attributes != 0 ? StagedBlocks::kMark : StagedBlocks::kHeader);
   blocks_.Apply();
 }
 
 // The change has happened, so whoever flushes hears of a failure.
-void HFSPlusMetadata::StoreWhenMuch() {
-  if (blocks_.changes().size() * blocks_.UnitBytes() < kMostHeldBack) return;
+void HFSPlusMetadata::StoreWhenNeeded() {
+  const bool is_much = blocks_.changes().size() * blocks_.UnitBytes() >= kMostHeldBack;
+  const bool has_order = blocks_.HasMoves() && !HasJournal();
+  if (!is_much && !has_order) return;
   try {
     Store();
   } catch (const Common::Error&) {

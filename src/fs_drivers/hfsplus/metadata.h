@@ -33,6 +33,9 @@ class HFSPlusMetadata {
   uint32_t block_size() const { return volume_header::kBlockSize.Get(&header[0]); }
   uint32_t total_blocks() const { return volume_header::kTotalBlocks.Get(&header[0]); }
 
+  // Whoever wrote to the volume before this driver did not come to an end.
+  bool was_left_in_change() const { return was_left_in_change_; }
+
   CachedVolume& volume() { return volume_; }
   StagedBlocks& blocks() { return blocks_; }
   SpecialFile& allocation_file() { return allocation_file_; }
@@ -61,7 +64,7 @@ class HFSPlusMetadata {
     }
     for (SpecialFile* file : AllFiles()) file->Accept();
     allocation_.Accept();
-    StoreWhenMuch();
+    StoreWhenNeeded();
   }
 
   // Writes all changes to the volume, behind the contents of files. On a volume with a journal that
@@ -85,11 +88,12 @@ class HFSPlusMetadata {
   };
   void Begin();
   void Undo(const Before& before);
-  void StoreWhenMuch();
+  void StoreWhenNeeded();
   void StoreChanges();
   void StageHeader(uint32_t further_attributes);
 
   CachedVolume& volume_;
+  const bool was_left_in_change_;
   StagedBlocks blocks_;
   const HFSPlusJournal journal_;
   SpecialFile extents_file_;

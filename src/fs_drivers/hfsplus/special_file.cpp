@@ -51,8 +51,21 @@ void SpecialFile::Read(uint64_t position, std::span<uint8_t> bytes) {
 }
 
 void SpecialFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
-  ForEachPart(position, bytes,
-              [&](uint64_t place, auto part) { metadata_.blocks().Write(place, part); });
+  ForEachPart(position, bytes, [&](uint64_t place, auto part) {
+    metadata_.blocks().Write(place, part);
+    if (id_ == kExtentsFileId) {
+      metadata_.blocks().SetTurn(place, part.size(), StagedBlocks::kExtents);
+    }
+  });
+}
+
+void SpecialFile::SetTurn(uint64_t position, size_t size, uint32_t turn) {
+  // The header must not tell of further extents that cannot be found.
+  if (id_ == kExtentsFileId && turn == StagedBlocks::kRoot) turn = StagedBlocks::kExtents;
+  const std::vector<uint8_t> range(size);
+  ForEachPart(position, std::span(range), [&](uint64_t place, auto part) {
+    metadata_.blocks().SetTurn(place, part.size(), turn);
+  });
 }
 
 uint64_t SpecialFile::Grow(uint32_t unit) {
@@ -86,7 +99,8 @@ bool SpecialFile::TryExtend(uint32_t blocks, uint32_t granule) {
   return true;
 }
 
-// Copies the whole file to where it has fewer extents.
+// Copies the whole file to where it has fewer extents. Nobody refers to the copy yet, so it need
+// not be staged.
 void SpecialFile::MoveElsewhere(uint32_t more_blocks, uint32_t granule) {
   const uint64_t block_size = metadata_.block_size();
   ExtentsDescriptorArray moved;
@@ -99,7 +113,9 @@ void SpecialFile::MoveElsewhere(uint32_t more_blocks, uint32_t granule) {
   std::vector<uint8_t> bytes(block_size);
   for (uint32_t block = 0; block < extents_.total(); ++block) {
     metadata_.blocks().Read(extents_.Map(block)->start * block_size, bytes);
-    metadata_.blocks().Write(moved.Map(block)->start * block_size, bytes);
+    CachedVolume& volume = metadata_.volume();
+    const uint64_t sectors = block_size / volume.SectorSize();
+    volume.WriteSectors(bytes.data(), moved.Map(block)->start * sectors, sectors);
   }
   metadata_.FreeLater(extents_.extents());
   extents_ = std::move(moved);

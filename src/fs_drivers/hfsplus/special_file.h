@@ -28,6 +28,9 @@ class SpecialFile {
   void Read(uint64_t position, std::span<uint8_t> bytes);
   void Write(uint64_t position, std::span<const uint8_t> bytes);
 
+  // See StagedBlocks.
+  void SetTurn(uint64_t position, size_t size, uint32_t turn);
+
   // Adds room for at least one more `unit`, a power of two, filled with zeros. Answers how many
   // bytes.
   uint64_t Grow(uint32_t unit);

@@ -56,6 +56,7 @@ void StagedBlocks::Write(uint64_t position, std::span<const uint8_t> bytes) {
       staged = staged_.emplace(sector, std::move(present)).first;
     }
     std::ranges::copy(part, &staged->second[place]);
+    times_[sector] = ++time_;
   });
 }
 
@@ -64,18 +65,53 @@ void StagedBlocks::Apply() {
   changes_ = std::exchange(staged_, {});
 }
 
-// Without a journal a device may fail on the way for good. Least is lost then when the volume
-// header comes first, as it tells where the trees lie, and new nodes, which lie behind others, come
-// before those that refer to them.
+void StagedBlocks::Drop() {
+  staged_.clear();
+  turns_.clear();
+}
+
+void StagedBlocks::SetTurn(uint64_t position, size_t size, uint32_t turn) {
+  for (uint64_t unit = position / UnitBytes(); unit * UnitBytes() < position + size; ++unit) {
+    const auto [known, is_first] = turns_.emplace(unit * unit_sectors_, turn);
+    const bool may_change = turn == kMark || known->second != kNew;
+    if (!is_first && may_change)
+      known->second = turn == kMark ? turn : std::max(known->second, turn);
+  }
+}
+
+// What lies together and was changed together, as a node was, is written together.
 void StagedBlocks::Store() {
-  const auto write = [&](const ChangedBlocks::value_type& block) {
-    volume_.DropBlock(block.first);  // older, and clean
-    volume_.WriteSectors(block.second.data(), block.first, unit_sectors_);
+  constexpr size_t kMostAtOnce = 32768;  // no node is larger
+  struct Place {
+    uint32_t turn;
+    uint64_t time;
+    ChangedBlocks::const_iterator block;
   };
-  if (changes_.empty()) return;
-  write(*changes_.begin());
-  for (auto block = changes_.rbegin(); block != std::prev(changes_.rend()); ++block) write(*block);
+  std::vector<Place> order;
+  for (auto block = changes_.cbegin(); block != changes_.cend(); ++block) {
+    const auto turn = turns_.find(block->first);
+    order.push_back(
+        {turn == turns_.end() ? uint32_t{kUsual} : turn->second, times_[block->first], block});
+  }
+  std::ranges::sort(order, {},
+                    [](const Place& place) { return std::pair(place.turn, place.time); });
+
+  std::vector<uint8_t> bytes;
+  for (size_t i = 0; i < order.size();) {
+    const uint64_t first = order[i].block->first;
+    uint64_t end = first;
+    bytes.clear();
+    do {
+      const auto& block = order[i++].block->second;
+      bytes.insert(bytes.end(), block.begin(), block.end());
+      volume_.DropBlock(end);  // older, and clean
+      end += unit_sectors_;
+    } while (i < order.size() && bytes.size() < kMostAtOnce && order[i].block->first == end);
+    volume_.WriteSectors(bytes.data(), first, end - first);
+  }
   changes_.clear();
+  turns_.clear();
+  times_.clear();
 }
 
 }  // namespace hfsplus

@@ -5,6 +5,7 @@
 // journal is sound at any time.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -30,7 +31,26 @@ class StagedBlocks {
 
   // Keeps what was written since the last call, or drops it.
   void Apply();
-  void Drop() { staged_.clear(); }
+  void Drop();
+
+  // When Store() writes a block, so that a volume without a journal holds every older record at any
+  // time: not before others that took records from it or that it leads to.
+  enum Turn : uint32_t {
+    kMark,     // that the volume is in the middle of changes
+    kNew,      // nothing on the volume leads there yet; stays so
+    kExtents,  // where files go on, before what tells of their lengths
+    kHeader,   // of the volume
+    kUsual,
+    kRoot,    // what tells where a tree begins
+    kGiving,  // gave records to others; upper nodes first, by adding their distance from the root
+    kLosing = kGiving + 64,  // holds the old record of a file that has a new one
+    kUnused,
+  };
+  void SetTurn(uint64_t position, size_t size, uint32_t turn);
+  // Whether records moved, so that other changes must not join these.
+  bool HasMoves() const {
+    return std::ranges::any_of(turns_, [](const auto& turn) { return turn.second > kUsual; });
+  }
 
   // What Store() has to write.
   const ChangedBlocks& changes() const { return changes_; }
@@ -44,6 +64,9 @@ class StagedBlocks {
   const uint32_t unit_sectors_;
   ChangedBlocks staged_;
   ChangedBlocks changes_;
+  std::map<uint64_t, uint32_t> turns_;  // by first sector
+  std::map<uint64_t, uint64_t> times_;  // likewise, of the last writing
+  uint64_t time_ = 0;
 };
 
 }  // namespace hfsplus

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "fs_drivers/failure.h"
+#include "fs_drivers/hfsplus/staged_blocks.h"
 
 namespace hfsplus {
 
@@ -30,6 +31,13 @@ BTreeNode TreeFile::ReadNode(uint32_t number) {
   BTreeNode node(std::move(bytes));
   RequireSound(node.HasSoundRecords(), Here());
   return node;
+}
+
+void TreeFile::WriteWithin(uint32_t number, uint64_t offset, std::span<const uint8_t> bytes) {
+  std::vector<uint8_t> node(node_size_);
+  if (bytes.size() < node_size_) file_.Read(uint64_t{number} * node_size_, node);
+  std::ranges::copy(bytes, node.begin() + static_cast<ptrdiff_t>(offset));
+  file_.Write(uint64_t{number} * node_size_, node);
 }
 
 template <typename Visit>
@@ -74,6 +82,8 @@ uint32_t TreeFile::AllocateNode() {
     if (has_free) {
       RequireSound(found != 0, Here());  // the header is never free
       CountFreeNodes(-1);
+      SetTurn(found, StagedBlocks::kNew);
+      SetTurn(0, StagedBlocks::kRoot);
       return found;
     }
     if (covered < total) {
@@ -94,6 +104,7 @@ void TreeFile::FreeNode(uint32_t number) {
   });
   RequireSound(found, Here());
   WriteWithin(number, 0, std::vector<uint8_t>(node_size_));
+  SetTurn(number, StagedBlocks::kUnused);
   CountFreeNodes(1);
 }
 

@@ -38,8 +38,11 @@ class TreeFile {
   // Its records were found to lie within it.
   BTreeNode ReadNode(uint32_t number);
   void StoreNode(uint32_t number, const BTreeNode& node) { WriteWithin(number, 0, node.bytes()); }
-  void WriteWithin(uint32_t number, uint64_t offset, std::span<const uint8_t> bytes) {
-    file_.Write(uint64_t{number} * node_size_ + offset, bytes);
+  // Stages the whole node, so that it reaches the volume as one.
+  void WriteWithin(uint32_t number, uint64_t offset, std::span<const uint8_t> bytes);
+  // See StagedBlocks.
+  void SetTurn(uint32_t number, uint32_t turn) {
+    file_.SetTurn(uint64_t{number} * node_size_, node_size_, turn);
   }
 
   // The file grows when it has no free node.
