@@ -177,6 +177,7 @@ void CachedVolume::ForEachDirtyBlock(uint64_t first, uint64_t count, Condition i
   std::vector<BlockRef> dirty;
   {
     std::lock_guard lock(cache_.Lock());
+    dirty.reserve(blocks_.size());  // a reference that finds no room would wait for the lock
     for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
       if (i->second->dirty && is_wanted(*i->second)) dirty.push_back(cache_.Reference(*i->second));
     }
