@@ -28,7 +28,7 @@ Common::Error FindStatus(ri_file& file, const VolumeHeader& header,
 
   std::vector<backupmedia::VolumeEntry> table;
   Common::Error error = ReadEndOfVolume(file, header, table);
-  if (error.Code() == file_errors::kNotLastVolume.code) {
+  if (error.Is(file_errors::kNotLastVolume)) {
     status = ArchiveSummary::Status::kInnerVolume;
     return {};
   }

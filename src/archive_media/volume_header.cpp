@@ -197,7 +197,7 @@ Common::Error CheckVolumeHeader(const VolumeHeader& header) {
 
 Common::Error LoadVolumeHeader(ri_file& file, VolumeHeader& header) {
   Common::Error error = ReadHeader(file, header);
-  if (error.Code() != file_errors::kLockFailed.code) return error;
+  if (!error.Is(file_errors::kLockFailed)) return error;
 
   if (Common::Error refusal = LockWhereSupported(file, 0, kHeaderLockLength, true)) return refusal;
   file.rewind();

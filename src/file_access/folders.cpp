@@ -64,6 +64,17 @@ i_dir::place i_dir::resolve(const file_identifier* entry, uint32_t) {
   return result;
 }
 
+i_dir::iterator* i_dir::HandOut(std::unique_ptr<iterator> listing) {
+  Common::Error error = listing->take_error();
+  if (error && !error.Is(file_errors::kEndOfFile)) {
+    set_error(std::move(error));
+    return nullptr;
+  }
+  listing->set_error(std::move(error));
+  set_error({});
+  return listing.release();
+}
+
 void i_dir::control(control_request&) { RecordNotSupported(*this, Here()); }
 void o_dir::control(control_request&) { RecordNotSupported(*this, Here()); }
 void rio_dir::control(control_request&) { RecordNotSupported(*this, Here()); }

@@ -152,6 +152,11 @@ class i_dir : public virtual file_object {
   virtual place resolve(const file_identifier* entry, uint32_t flags);
 
   void control(control_request& request) override;
+
+ protected:
+  // What begin() answers for a new iterator. That of an empty folder stands at its end; any other
+  // failure is the folder's.
+  iterator* HandOut(std::unique_ptr<iterator> listing);
 };
 
 class si_dir : public virtual i_dir {

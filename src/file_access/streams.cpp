@@ -50,5 +50,5 @@ Common::Error ReadAt(ri_file& file, uint64_t position, std::span<uint8_t> bytes)
 Common::Error LockWhereSupported(ri_file& file, uint64_t offset, uint64_t length, bool wait) {
   file.lock_shared(offset, length, wait);
   Common::Error error = file.take_error();
-  return error.Code() == file_errors::kNotSupported.code ? Common::Error() : error;
+  return error.Is(file_errors::kNotSupported) ? Common::Error() : error;
 }

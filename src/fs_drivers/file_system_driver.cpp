@@ -30,7 +30,7 @@ uint64_t FindOnTheWay(FileSystemDriver::DirectoryObject& parent, std::u16string_
   try {
     return parent.LookupSubdirectory(name);
   } catch (const Common::Error& cause) {
-    if (cause.Code() != file_errors::kNotFound.code) throw;
+    if (!cause.Is(file_errors::kNotFound)) throw;
     Common::Error error(Here(), file_errors::kNotFound);
     error.AddWin32Status(platform::ERROR_PATH_NOT_FOUND);
     throw error;
@@ -139,7 +139,7 @@ bool FileSystemDriver::IsDirectory(DirectoryObject& parent, std::u16string_view 
     id = parent.LookupSubdirectory(name);
     return true;
   } catch (const Common::Error& error) {
-    if (error.Code() != file_errors::kOpenFailed.code) throw;
+    if (!error.Is(file_errors::kOpenFailed)) throw;
     return false;
   }
 }

@@ -54,4 +54,11 @@ class SimpleDisk {
 
 inline uint64_t SectorCount(const SimpleDisk& disk) { return disk.LastSector() + 1; }
 
+// Makes everything written so far durable.
+inline Common::Error CommitDisk(SimpleDisk& disk) {
+  Common::Error status;
+  disk.Io(status, IoOperation::kCommit, 0, nullptr, 0);
+  return status;
+}
+
 }  // namespace Fdisk

@@ -114,9 +114,7 @@ void BlockRemapDisk::WriteSectors(uint64_t position, uint64_t count, const void*
 }
 
 void BlockRemapDisk::Flush() {
-  Common::Error status;
-  disk_.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  if (status) throw WriteError(Here(), std::move(status));
+  if (Common::Error status = CommitDisk(disk_)) throw WriteError(Here(), std::move(status));
 }
 
 void BlockRemapDisk::UnescapeBlock(uint8_t*) {

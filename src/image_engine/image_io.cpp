@@ -31,9 +31,8 @@ void ThrowIfFailed(ErrorSiteId site, CodedMessage requested, file_object& stream
 }  // namespace
 
 void ThrowImageIoError(ErrorSiteId site, CodedMessage requested, Common::Error cause) {
-  Common::Error error(site, ChooseMessage(cause.Code(), requested));
-  error.SetSuberror(std::move(cause));
-  throw error;
+  const CodedMessage message = ChooseMessage(cause.Code(), requested);
+  throw Common::Error(site, message).CausedBy(std::move(cause));
 }
 
 void ThrowIfReadFailed(ErrorSiteId site, file_object& stream) {
@@ -48,7 +47,7 @@ bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request&
                          CodedMessage failure) {
   stream.control(request);
   Common::Error error = stream.take_error();
-  if (error.Code() == file_errors::kNotSupported.code) return false;
+  if (error.Is(file_errors::kNotSupported)) return false;
   if (error) ThrowImageIoError(site, failure, std::move(error));
   return true;
 }

@@ -23,9 +23,7 @@ void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descr
     parameters.keep_geometry = true;
     FixupKeptFiles(place, parameters, kept_files);
   }
-  Common::Error status;
-  disk.Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  if (status) throw status;
+  if (Common::Error status = CommitDisk(disk)) throw status;
 }
 
 }  // namespace resizer

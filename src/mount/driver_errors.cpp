@@ -5,17 +5,12 @@
 namespace Kernel::Zar::Mount {
 
 void ThrowIfFailed(ErrorSiteId site, const Common::Error& error) {
-  if (!error) return;
-  Common::Error failure(site, kImageFailed);
-  failure.SetSuberror(error);
-  throw failure;
+  if (error) throw Common::Error(site, kImageFailed).CausedBy(error);
 }
 
 void ThrowAboutPath(ErrorSiteId site, CodedMessage what, std::u16string_view path,
                     Common::Error cause) {
-  Common::Error failure(site, what, {{"Path", path}});
-  failure.SetSuberror(std::move(cause));
-  throw failure;
+  throw Common::Error(site, what, {{"Path", path}}).CausedBy(std::move(cause));
 }
 
 }  // namespace Kernel::Zar::Mount

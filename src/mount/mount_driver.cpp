@@ -44,9 +44,7 @@ void RunMountPreparation(MountContext& context) {
     }
     if (context.volume_root) FinishVolume(*context.volume_root);
   } catch (const Common::Error& cause) {
-    Common::Error error(Here(), kDriverFailed);
-    error.SetSuberror(cause);
-    throw error;
+    throw Common::Error(Here(), kDriverFailed).CausedBy(cause);
   }
 }
 

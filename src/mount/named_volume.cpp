@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "kernel/diagnostics/trace.h"
+#include "platform/last_error.h"
 #include "startup/process_objects.h"
 
 namespace Kernel::Zar::Dll {
@@ -98,9 +99,8 @@ Volume::Volume(const std::u16string& name) {
                       info.bytes_per_sector >= kMinSectorSize && info.sector_count > 0 &&
                       info.sector_count <= ~uint64_t{0} / info.bytes_per_sector;
   if (status || !usable) {
-    constexpr uint32_t kInvalidData = 13;
     throw Failure(Here(), kNoProperties, u"Failed to get volume properties: ", name,
-                  status ? status : kInvalidData);
+                  status ? status : platform::ERROR_INVALID_DATA);
   }
   name_ = NameOf(info);
   SetSize(info.bytes_per_sector, info.sector_count);
@@ -111,8 +111,8 @@ void Volume::Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t po
   status = {};
   if (operation == Fdisk::IoOperation::kCommit) return;  // nothing is held back
   if (count > SectorCount(*this) || position > SectorCount(*this) - count) {
-    constexpr uint32_t kSectorNotFound = 27;
-    status = Failure(Here(), kCallFailed, u"No such sectors on device ", name_, kSectorNotFound);
+    status = Failure(Here(), kCallFailed, u"No such sectors on device ", name_,
+                     platform::ERROR_SECTOR_NOT_FOUND);
     return;
   }
   const uint64_t at_once = kMaxTransfer / GetSectorSize();

@@ -13,12 +13,6 @@ namespace {
 constexpr uint64_t kEntrySize = 24;
 constexpr uint64_t kTailSize = 16;  // the table's size, then a zero
 
-Common::Error Failure(ErrorSiteId site, CodedMessage what, Common::Error cause) {
-  Common::Error error(site, what);
-  error.SetSuberror(std::move(cause));
-  return error;
-}
-
 }  // namespace
 
 std::unique_ptr<SimpleDiskRedirector> MakeSimpleDiskRedirector(
@@ -101,13 +95,15 @@ Common::Error SimpleDiskRedirector::ReadDisk(uint64_t offset, uint8_t* buffer, u
   Common::Error error;
   disk_->Io(error, Fdisk::IoOperation::kRead, offset / GetSectorSize(), buffer,
             length / GetSectorSize());
-  return error ? Failure(Here(), file_errors::kReadFailed, std::move(error)) : Common::Error();
+  return error ? Common::Error(Here(), file_errors::kReadFailed).CausedBy(std::move(error))
+               : Common::Error();
 }
 
 Common::Error SimpleDiskRedirector::ReadReplaced(uint64_t file_position, uint8_t* buffer,
                                                  uint64_t length) {
   Common::Error error = ReadAt(*file_, file_position, {buffer, length});
-  return error ? Failure(Here(), file_errors::kReadFailed, std::move(error)) : Common::Error();
+  return error ? Common::Error(Here(), file_errors::kReadFailed).CausedBy(std::move(error))
+               : Common::Error();
 }
 
 Common::Error SimpleDiskRedirector::Write(uint64_t offset, const uint8_t* buffer, uint64_t length) {
@@ -116,7 +112,7 @@ Common::Error SimpleDiskRedirector::Write(uint64_t offset, const uint8_t* buffer
   const uint64_t file_position = file_->seek_end(0);
   WriteExact(*file_, buffer, length);
   if (file_->has_error()) {
-    return Failure(Here(), file_errors::kWriteFailed, file_->take_error());
+    return Common::Error(Here(), file_errors::kWriteFailed).CausedBy(file_->take_error());
   }
   Replace(offset, {length, file_position});
   return {};
@@ -142,7 +138,7 @@ Common::Error SimpleDiskRedirector::CutTable() {
   if (!table_position_) return {};
   file_->set_size(*table_position_);
   if (file_->has_error()) {
-    return Failure(Here(), file_errors::kSeekFailed, file_->take_error());
+    return Common::Error(Here(), file_errors::kSeekFailed).CausedBy(file_->take_error());
   }
   table_position_.reset();
   return {};
@@ -164,7 +160,8 @@ Common::Error SimpleDiskRedirector::CommitMap() {
   WriteExact(*file_, table.data(), table.size());
   file_->flush();  // a network share tells of a full disk only when it must take the data
   if (file_->has_error()) {
-    Common::Error error = Failure(Here(), file_errors::kWriteFailed, file_->take_error());
+    Common::Error error =
+        Common::Error(Here(), file_errors::kWriteFailed).CausedBy(file_->take_error());
     file_->set_size(position);  // so that a later commit starts where this one did
     file_->take_error();
     return error;
@@ -178,7 +175,8 @@ Common::Error SimpleDiskRedirector::LoadMap() {
   const auto read = [&](uint64_t position, std::span<uint8_t> bytes) {
     return ReadReplaced(position, bytes.data(), bytes.size());
   };
-  if (file_->has_error()) return Failure(Here(), file_errors::kReadFailed, file_->take_error());
+  if (file_->has_error())
+    return Common::Error(Here(), file_errors::kReadFailed).CausedBy(file_->take_error());
   if (size == 0) return {};
 
   uint8_t tail[kTailSize];

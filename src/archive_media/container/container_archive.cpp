@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "kernel/errors/borders.h"
+#include "kernel/rounding.h"
 namespace backupmedia {
 
 ContainerArchive::ContainerArchive(std::unique_ptr<ContainerFile> file,
@@ -17,7 +19,7 @@ void ContainerArchive::read(void* buffer, uint64_t count, uint64_t& done) {
   done = 0;
   if (position_ >= size_) return;
   count = std::min(count, size_ - position_);
-  Run([&] { ReadRange(position_, {static_cast<uint8_t*>(buffer), count}, done); });
+  RecordErrors(*this, [&] { ReadRange(position_, {static_cast<uint8_t*>(buffer), count}, done); });
   position_ += done;
 }
 
@@ -28,14 +30,14 @@ uint64_t ContainerArchive::seek_set(uint64_t position) {
 
 void ContainerArchive::control(control_request& request) {
   if (auto* ranges = request.As<AllocatedRangesRequest>()) {
-    Run([&] {
+    RecordErrors(*this, [&] {
       const uint64_t start = std::min(ranges->offset, size_);
       ranges->ranges = FindAllocated(start, std::min(ranges->length, size_ - start));
     });
   } else if (auto* committed = request.As<CommittedSizeRequest>()) {
-    Run([&] { committed->size = committed_size_; });
+    RecordErrors(*this, [&] { committed->size = committed_size_; });
   } else if (request.As<MarkCommittedSizeRequest>()) {
-    Run([&] { committed_size_ = size_; });
+    RecordErrors(*this, [&] { committed_size_ = size_; });
   } else {
     ri_file::control(request);
   }
@@ -74,7 +76,7 @@ std::vector<AllocatedRange> ContainerArchive::FindAllocated(uint64_t position, u
 
 ContainerArchive::Stretch ContainerArchive::FindStretch(uint64_t position, uint64_t length) {
   const uint64_t offset = position % block_size_;
-  const uint64_t spanned = (offset + length + block_size_ - 1) / block_size_;
+  const uint64_t spanned = DivideUp(offset + length, block_size_);
   const BlockMap::Run run = blocks_.Lookup(position / block_size_, spanned);
   return {run.physical, std::min(run.count * block_size_ - offset, length)};
 }

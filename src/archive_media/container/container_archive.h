@@ -13,7 +13,6 @@
 #include "archive_media/container/block_map.h"
 #include "archive_media/container/container_file.h"
 #include "file_access/streams.h"
-#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -35,11 +34,6 @@ class ContainerArchive : public virtual ri_file {
   // Both take ranges that lie within the data, and throw. `done` grows with what was read.
   virtual void ReadRange(uint64_t position, std::span<uint8_t> bytes, uint64_t& done);
   virtual std::vector<AllocatedRange> FindAllocated(uint64_t position, uint64_t length);
-
-  template <typename Steps>
-  void Run(const Steps& steps) {
-    RecordErrors(*this, steps);
-  }
 
   const std::unique_ptr<ContainerFile> file_;
   const uint32_t block_size_;

@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+#include "kernel/errors/borders.h"
+#include "kernel/rounding.h"
 namespace backupmedia {
 
 namespace {
@@ -24,7 +26,7 @@ ContainerWriter::ContainerWriter(std::unique_ptr<WritableContainerFile> file,
 void ContainerWriter::write(const void* buffer, uint64_t count, uint64_t& done) {
   done = 0;
   if (count == 0 || position_ > kSizeLimit || count > kSizeLimit - position_) return;
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (position_ > size_) Resize(position_);
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     while (done < count) {
@@ -38,7 +40,7 @@ void ContainerWriter::write(const void* buffer, uint64_t count, uint64_t& done) 
 }
 
 void ContainerWriter::flush() {
-  Run([this] {
+  RecordErrors(*this, [this] {
     FlushCache();
     blocks_.Flush(allocator_);
     allocator_.Flush();
@@ -47,7 +49,7 @@ void ContainerWriter::flush() {
 }
 
 void ContainerWriter::set_size(uint64_t size) {
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (size > kSizeLimit) throw Common::Error(Here(), file_errors::kDiskFull);
     Resize(size);
     position_ = size;
@@ -56,7 +58,7 @@ void ContainerWriter::set_size(uint64_t size) {
 
 void ContainerWriter::control(control_request& request) {
   if (auto* range = request.As<DiscardRangeRequest>()) {
-    Run([&] { Discard(range->offset, range->length); });
+    RecordErrors(*this, [&] { Discard(range->offset, range->length); });
   } else {
     ContainerArchive::control(request);
   }
@@ -140,11 +142,8 @@ void ContainerWriter::Place(uint64_t first, uint64_t physical, uint64_t count) {
 
 void ContainerWriter::Resize(uint64_t size) {
   FlushCache();
-  const auto blocks_for = [this](uint64_t bytes) {
-    return bytes / block_size_ + (bytes % block_size_ != 0);
-  };
-  const uint64_t end = blocks_for(size_);
-  const uint64_t new_end = blocks_for(size);
+  const uint64_t end = DivideUp(size_, block_size_);
+  const uint64_t new_end = DivideUp(size, block_size_);
   if (size > size_ && size_ % block_size_ != 0 && blocks_.Lookup(end - 1, 1).physical != 0) {
     CacheFor(size_, 1);  // clears what an earlier, longer state left behind the end
   }
@@ -155,7 +154,7 @@ void ContainerWriter::Resize(uint64_t size) {
 void ContainerWriter::Discard(uint64_t offset, uint64_t length) {
   FlushCache();
   length = std::min(length, kSizeLimit - std::min(offset, kSizeLimit));
-  const uint64_t first = offset / block_size_ + (offset % block_size_ != 0);
+  const uint64_t first = DivideUp(offset, block_size_);
   const uint64_t end = (offset + length) / block_size_;
   if (first < end) Place(first, 0, end - first);
 }

@@ -1,5 +1,6 @@
 #include "archive_media/archive_media.h"
 #include "archive_media/container/container_archive.h"
+#include "kernel/errors/borders.h"
 
 using backupmedia::ContainerArchive;
 using backupmedia::ContainerFile;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/errors/borders.h"
+
 namespace backupmedia {
 
 namespace {
@@ -39,7 +41,7 @@ uint64_t MultiFileArchiveReader::seek_end(int64_t delta) {
 
 void MultiFileArchiveReader::read(void* buffer, uint64_t count, uint64_t& done) {
   const int64_t start = position_;
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (count == 0 || start < 0 || static_cast<uint64_t>(start) >= volumes_.total()) return;
     const auto first = static_cast<uint64_t>(start);
     const uint64_t end = first + std::min(count, volumes_.total() - first);
@@ -162,7 +164,7 @@ void MultiFileArchiveReader::AskForVolume(uint32_t index, const Common::Error& f
     credentials.password = answer.password;
     credentials.entry = answer.file_name;
     root_->control(credentials);
-    if (const Common::Error error = root_->take_error()) throw error;
+    ThrowRecorded(*root_);
   }
   elsewhere_.emplace(*root_, answer.file_name);
 }

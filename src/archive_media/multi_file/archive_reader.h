@@ -11,7 +11,6 @@
 #include "archive_media/archive_callback.h"
 #include "archive_media/archive_requests.h"
 #include "archive_media/multi_file/archive_state.h"
-#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -34,11 +33,6 @@ class MultiFileArchiveReader : public virtual ri_file {
   void control(control_request& request) override;
 
  protected:
-  template <typename Steps>
-  void Run(const Steps& steps) {
-    RecordErrors(*this, steps);
-  }
-
   VolumeFile& OpenVolume(uint32_t index);
   WantedVolume Wanted(uint32_t index) const;
   void CloseVolumes(bool only_removable);

@@ -1,5 +1,6 @@
 // What the archive stream tells about its volumes.
 #include "archive_media/multi_file/archive_reader.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -10,7 +11,7 @@ namespace {
 }  // namespace
 
 void MultiFileArchiveReader::control(control_request& request) {
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (auto* preload = request.As<PreloadRequest>()) {
       Preload(*preload);
     } else if (auto* time = request.As<ArchiveTimeRequest>()) {
@@ -42,7 +43,7 @@ void MultiFileArchiveReader::Preload(const PreloadRequest& request) {
     try {
       OpenVolume(index);
     } catch (const Common::Error& error) {
-      if (error.Code() != file_errors::kNotFound.code) throw;
+      if (!error.Is(file_errors::kNotFound)) throw;
       AskForVolume(index, error);
       OpenVolume(index);
     }

@@ -1,5 +1,7 @@
 #include "archive_media/multi_file/archive_state.h"
 
+#include "kernel/errors/borders.h"
+
 namespace backupmedia {
 
 namespace {
@@ -45,7 +47,7 @@ Table FindTable(VolumePlace& place, const VolumeHeader& named, uint32_t newest, 
     if (!error) {
       if (table[number - 1].tag != volume.header.tag) ThrowCorrupted();
       if (MayHold(table, named)) return table;
-    } else if (error.Code() != file_errors::kNotLastVolume.code) {
+    } else if (!error.Is(file_errors::kNotLastVolume)) {
       throw error;
     }
   }
@@ -57,7 +59,7 @@ void AddUnlisted(VolumePlace& place, const VolumeHeader& named, uint32_t newest,
   while (table.size() < newest) {
     const VolumeFile volume = OpenVolume(place, named, static_cast<uint32_t>(table.size()) + 1);
     const uint64_t size = volume.file->size();
-    if (const Common::Error error = volume.file->take_error()) throw error;
+    ThrowRecorded(*volume.file);
     if (size < volume.header.data_offset) ThrowCorrupted();
     table.push_back({volume.header.tag, size - volume.header.data_offset});
   }

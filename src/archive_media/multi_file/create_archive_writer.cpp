@@ -3,6 +3,7 @@
 #include "archive_media/archive_media.h"
 #include "archive_media/multi_file/next_volume.h"
 #include "archive_media/multi_file/random_access_archive.h"
+#include "kernel/errors/borders.h"
 
 using backupmedia::ArchiveState;
 using backupmedia::MultiFileArchiveRandomAccess;

@@ -4,6 +4,7 @@
 #include "archive_media/multi_file/new_file.h"
 #include "archive_media/multi_file/next_volume.h"
 #include "archive_media/multi_file/random_access_archive.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -49,7 +50,7 @@ void MultiFileArchiveRandomAccess::WriteAsking(NewFile& file, const VolumeHeader
 // --- Making volumes final ------------------------------------------------------------------------
 
 void MultiFileArchiveRandomAccess::flush() {
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (!changed_) return;
     if (first_writable_ < volumes_.count()) {
       CommitVolumes();
@@ -67,7 +68,7 @@ void MultiFileArchiveRandomAccess::CommitVolumes() {
   for (uint32_t index = first_writable_; index < volumes_.count(); ++index) {
     rio_file& file = *OpenForWriting(index).writable;
     file.flush();
-    if (const Common::Error error = file.take_error()) throw error;
+    ThrowRecorded(file);
   }
 }
 
@@ -79,7 +80,7 @@ void MultiFileArchiveRandomAccess::EndGrowing(uint32_t index) {
   file.seek_set(VolumeHeader::kSize);
   WriteExact(file, kNoMark.data(), kNoMark.size());
   file.flush();
-  if (const Common::Error error = file.take_error()) throw error;
+  ThrowRecorded(file);
 }
 
 // Ends the last volume with the table of all volumes. When it does not fit there, a new volume
@@ -128,7 +129,7 @@ bool MultiFileArchiveRandomAccess::WriteEnd(rio_file& file, uint64_t end,
   const uint64_t size = is_complete ? end + done : end;
   if (file.size() > size) file.set_size(size);
   file.flush();
-  if (const Common::Error error = file.take_error()) throw error;
+  ThrowRecorded(file);
   return is_complete;
 }
 

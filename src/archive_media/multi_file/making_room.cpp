@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "file_access/union/union_member.h"
+#include "kernel/errors/borders.h"
+#include "platform/last_error.h"
 
 namespace backupmedia {
 
@@ -10,15 +12,14 @@ namespace {
 
 // With the system's own status for it, which is what a host gets.
 [[noreturn]] void ThrowAlreadyExists() {
-  constexpr int32_t kFileExists = 80;
   Common::Error error(Here(), file_errors::kAlreadyExists);
-  error.AddWin32Status(kFileExists);
+  error.AddWin32Status(platform::ERROR_FILE_EXISTS);
   throw error;
 }
 
 uint64_t SizeOf(ri_file& file) {
   const uint64_t size = file.size();
-  if (const Common::Error error = file.take_error()) throw error;
+  ThrowRecorded(file);
   return size;
 }
 
@@ -27,7 +28,7 @@ bool IsUnfinished(VolumeFile& volume) {
   if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
   std::vector<VolumeEntry> table;
   const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
-  if (error.Code() != file_errors::kNotLastVolume.code) return false;
+  if (!error.Is(file_errors::kNotLastVolume)) return false;
   std::array<uint8_t, kGrowingMark.size()> mark{};
   if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
   return mark == kGrowingMark;

@@ -23,18 +23,18 @@ NewFile::~NewFile() {
 
 void NewFile::Write(std::span<const uint8_t> bytes) {
   WriteExact(*file_, bytes.data(), bytes.size());
-  if (const Common::Error error = file_->take_error()) throw error;
+  ThrowRecorded(*file_);
 }
 
 void NewFile::Rewind() { file_->rewind(); }
 
 void NewFile::Finish(uint32_t name) {
   file_->flush();
-  if (const Common::Error error = file_->take_error()) throw error;
+  ThrowRecorded(*file_);
   MakeRoom(place_, name, archive_id_);
   file_.reset();
   place_.new_files().move(temporary_name_, place_.names().GenerateName(name));
-  if (const Common::Error error = place_.new_files().take_error()) throw error;
+  ThrowRecorded(place_.new_files());
   named_ = true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive_media/multi_file/new_file.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -26,7 +27,7 @@ void Copy(ReservedData& reserved, NewFile& target) {
   for (uint64_t left = reserved.size; left > 0;) {
     const auto piece = std::span(buffer).first(std::min<uint64_t>(left, buffer.size()));
     ReadExact(source, piece.data(), piece.size());
-    if (const Common::Error error = source.take_error()) throw error;
+    ThrowRecorded(source);
     target.Write(piece);
     left -= piece.size();
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/errors/borders.h"
+
 namespace backupmedia {
 
 MultiFileArchiveRandomAccess::MultiFileArchiveRandomAccess(
@@ -26,7 +28,7 @@ void MultiFileArchiveRandomAccess::ReopenLastAppend() {
     std::vector<VolumeEntry> table;
     const Common::Error error = ReadEndOfVolume(*volume->file, volume->header, table);
     if (!error) break;
-    if (error.Code() != file_errors::kNotLastVolume.code) throw error;
+    if (!error.Is(file_errors::kNotLastVolume)) throw error;
   }
   for (uint32_t index = first; index < volumes_.count(); ++index) OpenForWriting(index);
   first_writable_ = first;
@@ -36,7 +38,7 @@ void MultiFileArchiveRandomAccess::ReopenLastAppend() {
 
 void MultiFileArchiveRandomAccess::write(const void* buffer, uint64_t count, uint64_t& done) {
   done = 0;
-  Run([&] {
+  RecordErrors(*this, [&] {
     CheckWritePosition();
     if (count == 0) return;
     if (first_writable_ == volumes_.count()) StartNewVolume();

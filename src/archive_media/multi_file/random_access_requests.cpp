@@ -1,12 +1,13 @@
 // How the image engine steers an archive that grows.
 #include "archive_media/multi_file/making_room.h"
 #include "archive_media/multi_file/random_access_archive.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
 void MultiFileArchiveRandomAccess::control(control_request& request) {
   if (request.As<CommitRequest>()) take_error();
-  Run([&] {
+  RecordErrors(*this, [&] {
     if (request.As<PreserveRequest>()) {
       keeps_ = true;
     } else if (auto* data = request.As<ReservedDataRequest>()) {

@@ -7,6 +7,7 @@
 
 #include "archive_media/multi_file/new_file.h"
 #include "kernel/bytes.h"
+#include "kernel/errors/borders.h"
 
 namespace backupmedia {
 
@@ -27,7 +28,7 @@ class SideFileReader {
   void Seek(uint64_t position) { file_.seek_set(position); }
   void Read(std::span<uint8_t> bytes) {
     ReadExact(file_, bytes.data(), bytes.size());
-    if (const Common::Error error = file_.take_error()) throw error;
+    ThrowRecorded(file_);
   }
   uint32_t ReadNumber() {
     std::array<uint8_t, 4> bytes;
@@ -55,7 +56,7 @@ bool Parse(ReservedData& reserved) {
   ri_file& file = *reserved.file.file;
   const uint64_t start = reserved.file.header.data_offset;
   const uint64_t file_size = file.size();
-  if (const Common::Error error = file.take_error()) throw error;
+  ThrowRecorded(file);
   if (file_size < start + 2 * kLengthSize + kTrailerSize) return false;
 
   SideFileReader reader(file);

@@ -47,7 +47,7 @@ Numbers ListNumbers(rio_dir& folder, const ArchiveNameGenerator& names) {
     if (number != 0 && !IsFolderKind(entry->kind())) numbers.insert(number);
   }
   const Common::Error error = entry->take_error();
-  if (error.Code() != file_errors::kEndOfFile.code) throw error;
+  if (!error.Is(file_errors::kEndOfFile)) throw error;
   return numbers;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kernel/rounding.h"
 namespace Crypto {
 namespace {
 
@@ -19,10 +20,6 @@ std::unique_ptr<CbcCipher> PasswordCipher(const CryptEngine& engine,
 // The chaining value of a wrapped key is the block in front of it.
 void LoadChain(std::span<const uint8_t> salt, size_t block_size, uint8_t* chain) {
   std::ranges::copy(salt.last(block_size), chain);
-}
-
-size_t RoundUp(size_t size, size_t block_size) {
-  return (size + block_size - 1) / block_size * block_size;
 }
 
 }  // namespace

@@ -264,7 +264,7 @@ void FileDecryptor::Answer(AvailableSizeRequest& request) {
   if (has_error()) return;
   stream_.control(request);
   Common::Error error = stream_.take_error();
-  if (error.Code() == file_errors::kNotSupported.code) {
+  if (error.Is(file_errors::kNotSupported)) {
     request.size = stream_.size();
     error = stream_.take_error();
   }

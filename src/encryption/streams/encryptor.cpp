@@ -148,7 +148,7 @@ bool FileEncryptor::SendDataClass() {
 // After a request that a stream may leave unanswered. False when it failed.
 bool FileEncryptor::TakeErrorButNotSupported() {
   Common::Error error = stream_.take_error();
-  if (!error || error.Code() == file_errors::kNotSupported.code) return true;
+  if (!error || error.Is(file_errors::kNotSupported)) return true;
   set_error(std::move(error));
   return false;
 }

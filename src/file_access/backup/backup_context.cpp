@@ -11,9 +11,8 @@ bool BackupContext::chunk(uint64_t bytes) {
 Common::Error BackupContext::MakeError(ErrorSiteId site, Common::Error cause, Hints hints) const {
   const CodedMessage message =
       direction_ == Direction::kBackup ? file_errors::kBackupFailed : file_errors::kRecoverFailed;
-  Common::Error error(site, message, {{"Path", path_}, {"Hints", uint64_t{hints}}});
-  error.SetSuberror(std::move(cause));
-  return error;
+  return Common::Error(site, message, {{"Path", path_}, {"Hints", uint64_t{hints}}})
+      .CausedBy(std::move(cause));
 }
 
 backup_handler::answer BackupContext::Ask(const Common::Error& error) const {
@@ -21,6 +20,6 @@ backup_handler::answer BackupContext::Ask(const Common::Error& error) const {
 }
 
 Common::Error FindErrorCode(Common::Error chain, CodedMessage message) {
-  while (chain && chain.Code() != message.code) chain = chain.Suberror();
+  while (chain && !chain.Is(message)) chain = chain.Suberror();
   return chain;
 }

@@ -10,9 +10,7 @@ using platform::BackupStream;
 constexpr uint64_t kPartSize = 65536;
 
 Common::Error Fail(ErrorSiteId site, CodedMessage message, Common::Error cause = {}) {
-  Common::Error error(site, message);
-  if (cause) error.SetSuberror(std::move(cause));
-  return error;
+  return Common::Error(site, message).CausedBy(std::move(cause));
 }
 
 // A sparse block's place in the file is read and written like a part of the name.

@@ -18,7 +18,7 @@ Common::Error ForEachPiece(i_file& record, BackupContext& context, Write write) 
   for (uint64_t size = kPieceSize; size == kPieceSize;) {
     record.read(buffer.get(), kPieceSize, size);
     Common::Error error = record.take_error();
-    const bool ended = error.Code() == file_errors::kEndOfFile.code;
+    const bool ended = error.Is(file_errors::kEndOfFile);
     if (error && !ended) return context.MakeError(Here(), std::move(error));
     if (size == 0) break;
     if (Common::Error failure = write(buffer.get(), size)) return failure;
@@ -89,7 +89,7 @@ bool HoldsSameBackupData(platform::BackupCalls& calls, i_file& record,
     uint64_t existing_size = 0, recorded_size = 0;
     if (!reader->Read(existing.data(), kPieceSize, existing_size)) return false;
     record.read(recorded.data(), kPieceSize, recorded_size);
-    if (record.has_error() && record.take_error().Code() != file_errors::kEndOfFile.code) {
+    if (record.has_error() && !record.take_error().Is(file_errors::kEndOfFile)) {
       return false;
     }
     if (existing_size != recorded_size) return false;

@@ -92,7 +92,7 @@ Common::Error EntryRestorer::Run() {
     if (Common::Error error = RestoreRecord(kind, *record)) return error;
   }
   Common::Error error = request_.source->take_error();
-  if (error && error.Code() != file_errors::kEndOfFile.code) return error;
+  if (error && !error.Is(file_errors::kEndOfFile)) return error;
 
   if (!has_content_ && !IsFolder() && !file_) {
     if (Common::Error failure = Open()) return failure;
@@ -269,8 +269,8 @@ Common::Error EntryRestorer::SetOwnership() {
   while (ownership_ && !platform::SetOwnership(path(), *ownership_)) {
     Common::Error cause =
         Win32ErrorToErrorV(Here(), "SetFileSecurityW", path(), file_errors::kAccessDenied);
-    Common::Error error(Here(), file_errors::kSecurityFailed);
-    error.SetSuberror(std::move(cause));
+    Common::Error error =
+        Common::Error(Here(), file_errors::kSecurityFailed).CausedBy(std::move(cause));
     if (!request_.handler) return context_.MakeError(Here(), std::move(error));
     switch (context_.Ask(error)) {
       case backup_handler::answer::retry:

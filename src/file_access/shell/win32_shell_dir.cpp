@@ -161,16 +161,7 @@ i_dir::iterator* win32_shell_dir::find(std::u16string_view name) {
 }
 
 i_dir::iterator* win32_shell_dir::begin() {
-  auto listing = std::make_unique<shell_listing>(folder_);
-  // The iterator of an empty folder stands at its end; any other failure is the folder's.
-  Common::Error error = listing->take_error();
-  if (error && error.Code() != file_errors::kEndOfFile.code) {
-    set_error(std::move(error));
-    return nullptr;
-  }
-  listing->set_error(std::move(error));
-  set_error({});
-  return listing.release();
+  return HandOut(std::make_unique<shell_listing>(folder_));
 }
 
 i_dir::iterator* win32_shell_dir::self_iterator() {

@@ -174,15 +174,7 @@ i_dir::iterator* list_union_dir::find(std::u16string_view name) {
 }
 
 i_dir::iterator* list_union_dir::begin() {
-  auto entries = std::make_unique<list_union_dir_iter>(first());
-  Common::Error error = entries->take_error();
-  if (error && error.Code() != file_errors::kEndOfFile.code) {
-    set_error(std::move(error));
-    return nullptr;
-  }
-  entries->set_error(std::move(error));
-  set_error({});
-  return entries.release();
+  return HandOut(std::make_unique<list_union_dir_iter>(first()));
 }
 
 i_dir::iterator* list_union_dir::self_iterator() {

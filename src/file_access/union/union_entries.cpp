@@ -1,13 +1,5 @@
 #include "file_access/union/union_entries.h"
 
-namespace {
-
-bool IsEndOfFile(const Common::Error& error) {
-  return error.Code() == file_errors::kEndOfFile.code;
-}
-
-}  // namespace
-
 list_union_dir_id* list_union_dir_id::clone() const {
   return new list_union_dir_id(member_, std::unique_ptr<file_identifier>(entry_->clone()));
 }
@@ -24,7 +16,7 @@ void list_union_dir_iter::next() {
   if (entry_) {
     entry_->next();
     Common::Error error = entry_->take_error();
-    const bool ended = IsEndOfFile(error);
+    const bool ended = error.Is(file_errors::kEndOfFile);
     set_error(std::move(error));
     if (!ended) return;
     entry_.reset();
@@ -42,7 +34,7 @@ void list_union_dir_iter::BeginMembers() {
   for (; !member_.IsPastEnd(); member_ = member_.Next()) {
     entry_.reset(member_->begin());
     Common::Error error = entry_ ? entry_->take_error() : member_->take_error();
-    const bool empty = IsEndOfFile(error) || IsMissing(error);
+    const bool empty = error.Is(file_errors::kEndOfFile) || IsMissing(error);
     set_error(std::move(error));
     if (entry_ && !has_error()) return;
     entry_.reset();

@@ -5,6 +5,6 @@
 
 bool IsMissing(const Common::Error& error) {
   const uint32_t status = Kernel::General::Error::StatusSearch::Run(error);
-  return error.Code() == file_errors::kNotFound.code ||
+  return error.Is(file_errors::kNotFound) ||
          HresultToWin32(status) == platform::ERROR_PATH_NOT_FOUND;
 }

@@ -1,6 +1,7 @@
 #include "file_access/windows/win32_errors.h"
 
 #include "platform/last_error.h"
+#include "platform/network.h"
 
 namespace {
 
@@ -10,29 +11,29 @@ struct Meaning {
 };
 
 constexpr Meaning kMeanings[] = {
-    {1, file_errors::kNotSupported},            // invalid function
-    {2, file_errors::kNotFound},                // file not found
-    {5, file_errors::kAccessDenied},            // access denied
-    {8, file_errors::kNoMemory},                // not enough memory
-    {18, file_errors::kEndOfFile},              // no more files
-    {19, file_errors::kReadOnly},               // write protected
-    {21, file_errors::kDriveNotReady},          // not ready
-    {32, file_errors::kLockFailed},             // sharing violation
-    {33, file_errors::kLockFailed},             // lock violation
-    {38, file_errors::kEndOfFile},              // end of file
-    {39, file_errors::kDiskFull},               // disk full, as older calls say it
-    {53, file_errors::kNetworkDisconnected},    // network path not found
-    {67, file_errors::kNetworkDisconnected},    // network name not found
-    {112, file_errors::kDiskFull},              // disk full
-    {123, file_errors::kRenameFailed},          // invalid name
-    {183, file_errors::kAlreadyExists},         // already exists
-    {1005, file_errors::kNotSupported},         // unrecognised volume
-    {1203, file_errors::kNetworkDisconnected},  // no network provider took the path
-    {1219, file_errors::kAccessDenied},         // connected with other credentials
-    {1223, file_errors::kCanceled},             // cancelled by the user
-    {1231, file_errors::kNetworkDisconnected},  // network unreachable
-    {1232, file_errors::kNetworkDisconnected},  // host unreachable
-    {1326, file_errors::kAccessDenied},         // wrong user or password
+    {platform::ERROR_INVALID_FUNCTION, file_errors::kNotSupported},
+    {platform::ERROR_FILE_NOT_FOUND, file_errors::kNotFound},
+    {platform::ERROR_ACCESS_DENIED, file_errors::kAccessDenied},
+    {platform::ERROR_NOT_ENOUGH_MEMORY, file_errors::kNoMemory},
+    {platform::ERROR_NO_MORE_FILES, file_errors::kEndOfFile},
+    {platform::ERROR_WRITE_PROTECT, file_errors::kReadOnly},
+    {platform::ERROR_NOT_READY, file_errors::kDriveNotReady},
+    {platform::ERROR_SHARING_VIOLATION, file_errors::kLockFailed},
+    {platform::ERROR_LOCK_VIOLATION, file_errors::kLockFailed},
+    {platform::ERROR_HANDLE_EOF, file_errors::kEndOfFile},
+    {platform::ERROR_HANDLE_DISK_FULL, file_errors::kDiskFull},
+    {platform::ERROR_BAD_NETPATH, file_errors::kNetworkDisconnected},
+    {platform::ERROR_BAD_NET_NAME, file_errors::kNetworkDisconnected},
+    {platform::ERROR_DISK_FULL, file_errors::kDiskFull},
+    {platform::ERROR_INVALID_NAME, file_errors::kRenameFailed},
+    {platform::ERROR_ALREADY_EXISTS, file_errors::kAlreadyExists},
+    {platform::ERROR_UNRECOGNIZED_VOLUME, file_errors::kNotSupported},
+    {platform::ERROR_NO_NET_OR_BAD_PATH, file_errors::kNetworkDisconnected},
+    {platform::ERROR_SESSION_CREDENTIAL_CONFLICT, file_errors::kAccessDenied},
+    {platform::ERROR_CANCELLED, file_errors::kCanceled},
+    {platform::ERROR_NETWORK_UNREACHABLE, file_errors::kNetworkDisconnected},
+    {platform::ERROR_HOST_UNREACHABLE, file_errors::kNetworkDisconnected},
+    {platform::ERROR_LOGON_FAILURE, file_errors::kAccessDenied},
 };
 
 // A failure whose cause went unrecorded is still a failure.

@@ -79,22 +79,13 @@ i_dir::iterator* winnt_dir::begin() {
   if (path_.empty()) {
     auto drives = std::make_unique<letter_iterator>();
     drives->next();
-    set_error({});
-    return drives.release();
+    return HandOut(std::move(drives));
   }
   auto entries = platform::OpenDirectory(path_);
   if (!Record(entries != nullptr, Here(), "NtOpenFile", path_, file_errors::kReadFailed)) {
     return nullptr;
   }
-  auto first = std::make_unique<entry_iterator>(path_, std::move(entries));
-  // The iterator of an empty folder stands at its end; any other failure is the folder's.
-  Common::Error error = first->take_error();
-  if (error && error.Code() != file_errors::kEndOfFile.code) {
-    set_error(std::move(error));
-    return nullptr;
-  }
-  first->set_error(std::move(error));
-  return first.release();
+  return HandOut(std::make_unique<entry_iterator>(path_, std::move(entries)));
 }
 
 i_dir::place winnt_dir::resolve(const file_identifier* entry, uint32_t flags) {

@@ -85,9 +85,7 @@ Common::Error ParseEntries(std::span<const uint8_t> bytes, uint16_t count,
 Common::Error ReadZipBytes(ri_file& input, uint64_t position, std::span<uint8_t> bytes) {
   Common::Error cause = ReadAt(input, position, bytes);
   if (!cause) return {};
-  Common::Error error(Here(), file_errors::kReadFailed);
-  error.SetSuberror(std::move(cause));
-  return error;
+  return Common::Error(Here(), file_errors::kReadFailed).CausedBy(std::move(cause));
 }
 
 std::shared_ptr<const ZipDirectory> ReadZipDirectory(ri_file& input, Common::Error& error) {

@@ -22,7 +22,7 @@ auto CallDriver(file_object& object, FileSystemDriver& driver, Steps&& steps) ->
   } catch (const Common::Error& error) {
     failure = error;
     // Folders of the system tell a missing file by its status, too.
-    if (failure.Code() == file_errors::kNotFound.code && !failure.Suberror()) {
+    if (failure.Is(file_errors::kNotFound) && !failure.Suberror()) {
       failure.AddWin32Status(platform::ERROR_FILE_NOT_FOUND);
     }
   } catch (const std::bad_alloc&) {

@@ -64,7 +64,7 @@ uint64_t ExtfsFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
     try {
       piece = WritePiece(from + done, offset + done, size - done);
     } catch (const Common::Error& error) {
-      if (error.Code() != file_errors::kDiskFull.code) throw;
+      if (!error.Is(file_errors::kDiskFull)) throw;
       break;
     }
     done += piece;

@@ -307,7 +307,7 @@ void BaseFileRecord::Free() {
   try {
     LoadAll();
   } catch (const Common::Error& error) {
-    if (error.Code() != file_errors::kFileCorrupted.code) throw;
+    if (!error.Is(file_errors::kFileCorrupted)) throw;
   }
   for (auto& [number, bytes] : records_) {
     for (const Attribute each : FileRecord(bytes).attributes()) {

@@ -122,7 +122,7 @@ std::shared_ptr<FileSystemDriver::FileObject> NTFSDirectory::CreateFile(std::u16
   try {
     return OpenFileByName(name);
   } catch (const Common::Error& error) {
-    if (error.Code() != file_errors::kNotFound.code) throw;
+    if (!error.Is(file_errors::kNotFound)) throw;
   }
   const NTFSFileObject created = driver_.Change(
       [&] { return NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/false); });

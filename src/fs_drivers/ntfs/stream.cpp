@@ -305,7 +305,7 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
     try {
       end = driver_.Change([&] { return Resize(offset + size, WhenFull::kTakeWhatIsThere); });
     } catch (const Common::Error& error) {
-      if (error.Code() != file_errors::kDiskFull.code) throw;
+      if (!error.Is(file_errors::kDiskFull)) throw;
       end = GetSize();
     }
     if (end <= offset) return 0;

@@ -196,9 +196,7 @@ void ExtProcessor::CopyFrom(FSProcessor& source) {
 }
 
 void ExtProcessor::FinishTarget() {
-  Common::Error status;
-  info_.drive->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-  if (status) throw WriteError(Here(), std::move(status));
+  if (Common::Error status = CommitDisk(*info_.drive)) throw WriteError(Here(), std::move(status));
   TakeFigures();
   const uint64_t used = info_.block_count - info_.free_blocks;
   progress_.Update(used * info_.block_size);

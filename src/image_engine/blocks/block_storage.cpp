@@ -6,6 +6,7 @@
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/read_only_stream.h"
 #include "image_engine/image_io.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -46,7 +47,7 @@ void BlockStorage::SetKey(const EncryptionKeyBlob& key) {
 uint64_t BlockStorage::GetBlockCount() {
   const uint64_t end = raw_.size();
   ThrowIfReadFailed(Here(), raw_);
-  return (end + block_size_ - 1) / block_size_;
+  return DivideUp(end, block_size_);
 }
 
 uint32_t BlockStorage::NextBlock() {
@@ -71,7 +72,7 @@ void BlockStorage::WriteBlock(uint32_t block, std::span<const uint8_t> buffer) {
     try {
       return Write(stream(), uint64_t{block} * block_size_, buffer);
     } catch (const Common::Error& error) {
-      if (attempt == kWriteAttempts || error.Code() == resizer_errors::kDiskFull.code) throw;
+      if (attempt == kWriteAttempts || error.Is(resizer_errors::kDiskFull)) throw;
     }
   }
 }

@@ -141,9 +141,7 @@ std::vector<std::shared_ptr<RandomAccessStream>> BackupImageMounterImp::CommitPa
     if (auto stream = partition.lock()) open.push_back(std::move(stream));
   }
   for (const auto& stream : open) {
-    Common::Error status;
-    stream->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
-    if (status) throw status;
+    if (Common::Error status = CommitDisk(*stream)) throw status;
   }
   return open;
 }

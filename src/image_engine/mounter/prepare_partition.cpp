@@ -106,7 +106,7 @@ bool BackupImageMounterImp::CanChange(uint64_t position) {
   stream_->seek_set(position);
   WriteExact(*stream_, &byte, 1);
   if (Common::Error error = stream_->take_error()) {
-    if (error.Code() == file_errors::kNotSupported.code) return false;
+    if (error.Is(file_errors::kNotSupported)) return false;
     ThrowImageIoError(Here(), resizer_errors::kWriteFailed, std::move(error));
   }
   return true;

@@ -4,6 +4,7 @@
 #include "encryption/crypt_engine.h"
 #include "image_engine/image_io.h"
 #include "image_engine/list/image_list_writer.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -12,7 +13,7 @@ void ShadowList::Store(rio_file& archive, const ImageStreamInfo& info) {
   const uint64_t end = archive.size();
   ThrowIfReadFailed(Here(), archive);
   memory_.bytes.clear();
-  writer_.BeginAt((end + kAlignment - 1) / kAlignment * kAlignment);
+  writer_.BeginAt(RoundUp(end, kAlignment));
   WriteImageList(writer_, info);
 
   ReservedDataRequest request;

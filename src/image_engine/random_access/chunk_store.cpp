@@ -5,6 +5,7 @@
 #include "fs_processors/errors.h"
 #include "image_engine/image_io.h"
 #include "kernel/bytes.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -91,7 +92,7 @@ std::span<const uint8_t> ChunkStore::ReadStart(uint64_t chunk, uint32_t size) {
     if (range.length < size) throw CorruptImage(Here());
     return buffer_ = ReadBytes(input_, {range.offset, size});
   }
-  const size_t count = (kPrefixSize + size - 1) / storage_.block_size() + 1;
+  const size_t count = DivideUp(kPrefixSize + size, storage_.block_size());
   if (count > slots.size()) throw CorruptImage(Here());
   ReadBlocks(std::span(slots).first(count));
   if (FindSize(slots.size(), buffer_.data()) < size) throw CorruptImage(Here());
@@ -103,7 +104,7 @@ uint64_t ChunkStore::FindStored(uint64_t chunk) {
     const uint64_t slot = chunk * slots_per_chunk_;
     const uint64_t next = tree_.SkipAbsent(slot);
     if (next == slot && IsStored(chunk)) return chunk;
-    chunk = next == slot ? chunk + 1 : (next + slots_per_chunk_ - 1) / slots_per_chunk_;
+    chunk = next == slot ? chunk + 1 : DivideUp(next, slots_per_chunk_);
   }
   return chunk_count_;
 }
@@ -151,7 +152,7 @@ void ChunkStore::CheckSlots() {
 
 bool ChunkStore::Write(uint64_t chunk, std::vector<uint8_t>& record) {
   const uint32_t block_size = storage_.block_size();
-  const size_t count = (record.size() + block_size - 1) / block_size;
+  const size_t count = DivideUp(record.size(), block_size);
   if (count > slots_per_chunk_) throw CorruptImage(Here());
   StoreLe(record.data(), static_cast<uint32_t>(count * block_size - record.size()));
   record.resize(count * block_size);

@@ -7,6 +7,7 @@
 #include "image_engine/codec/compressor.h"
 #include "image_engine/random_access/chunk_store.h"
 #include "image_engine/streams/chunk_index.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
@@ -21,7 +22,7 @@ uint64_t CountSlots(const ChunkGeometry& geometry, uint32_t block_size, uint32_t
   const uint32_t largest = compression == compression::kFast ? compression::kZlib : compression;
   const uint64_t record = ChunkStore::kPrefixSize + geometry.bitmap_bytes() +
                           CreateCompressor(largest)->MaxOutputSize(geometry.chunk_bytes());
-  return std::max<uint64_t>((record + block_size - 1) / block_size, kSequentialSlots);
+  return std::max<uint64_t>(DivideUp(record, block_size), kSequentialSlots);
 }
 
 }  // namespace

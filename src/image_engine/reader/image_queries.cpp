@@ -26,7 +26,7 @@ std::optional<ArchiveVolume> FindVolume(ri_file& archive, int64_t position, uint
   request.index = number;
   archive.control(request);
   if (Common::Error error = archive.take_error()) {
-    if (error.Code() == file_errors::kEndOfFile.code) return std::nullopt;
+    if (error.Is(file_errors::kEndOfFile)) return std::nullopt;
     throw error;
   }
   return ArchiveVolume{request.start, request.length, request.index};

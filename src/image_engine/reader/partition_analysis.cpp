@@ -50,7 +50,7 @@ Common::Error BackupImageReaderImp::AnalyzePartitionItem(uint32_t item, Partitio
     if (info.valid) return;
 
     info.error = CatchErrors([&] { Analyze(partition, info); });
-    if (info.error.Code() == resizer_errors::kCanceled.code) throw std::exchange(info.error, {});
+    if (info.error.Is(resizer_errors::kCanceled)) throw std::exchange(info.error, {});
     PartitionInfo& kept = analyzed_[item] = info;
     kept.cancel = nullptr;
     if (info.error) throw info.error;

@@ -43,6 +43,12 @@ Common::Error AnswerErrors(Steps&& steps,
   }
 }
 
+// Throws the error that is recorded on a stream or folder, if any. The object is usable again then.
+template <typename Object>
+void ThrowRecorded(Object& object) {
+  if (const Common::Error error = object.take_error()) throw error;
+}
+
 // Runs an operation of `object`, a stream or a folder, and records there what it throws. Does
 // nothing while an error is recorded.
 template <typename Object, typename Steps>

@@ -85,8 +85,15 @@ class Error {
   void AddHresultStatus(uint32_t status) noexcept;
   void AddNtStatus(uint32_t status) noexcept;
 
+  // This error with a cause, to be thrown or answered at once.
+  Error CausedBy(Error cause) && noexcept {
+    SetSuberror(std::move(cause));
+    return std::move(*this);
+  }
+
   // What the head says; 0 or nothing for the empty error. Texts live as long as the error.
   uint32_t Code() const noexcept;
+  bool Is(CodedMessage message) const noexcept { return Code() == message.code; }
   ErrorSiteId Site() const noexcept;
   std::u16string Describe() const;  // its own text, without its causes'
   uint64_t IntegerField(std::string_view name) const noexcept;

@@ -41,7 +41,6 @@ bool StatusSearch::Process(const Common::Error& link) {
 }  // namespace Kernel::General::Error
 
 uint32_t HostResult(const Common::Error& caught) {
-  constexpr uint32_t kGeneralFailure = 31;
   const uint32_t result = HresultToWin32(Kernel::General::Error::StatusSearch::Run(caught));
-  return result != 0 ? result : kGeneralFailure;
+  return result != 0 ? result : platform::ERROR_GEN_FAILURE;
 }
