@@ -1,4 +1,4 @@
-// Writes an archive stream enciphered, for FileDecryptor to read.
+// Writes an archive stream enciphered, for OpenFileDecryptor to read.
 //
 // Data is written in segments: OpenSegmentRequest opens one and tells how many bytes it puts in
 // front of the data, CloseSegmentRequest fills up its last cipher block. A segment opened elsewhere

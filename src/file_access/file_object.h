@@ -4,7 +4,7 @@
 // object; the caller looks after each call it cares about and takes the error out:
 //
 //   file->read(buffer, size, done);
-//   if (file->has_error()) throw Common::Error(file->take_error());
+//   ThrowRecorded(*file);  // or: if (Common::Error error = file->take_error()) return error;
 //
 // While an error is recorded, a stream answers every further call by doing nothing. Folders replace
 // a recorded error with the outcome of their next operation.

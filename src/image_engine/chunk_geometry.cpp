@@ -6,14 +6,6 @@
 
 namespace resizer {
 
-namespace {
-
-// Leaves room for what a stored chunk may have beyond its data: its bitmap, and a thousandth when
-// the data does not compress.
-constexpr uint64_t kLargestChunk = 0xff000000;
-
-}  // namespace
-
 ChunkGeometry::ChunkGeometry(uint32_t sector_size, uint32_t sectors_per_block,
                              uint32_t blocks_per_chunk, uint32_t sector_offset)
     : sector_size_(sector_size),

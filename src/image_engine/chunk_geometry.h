@@ -6,6 +6,10 @@
 
 namespace resizer {
 
+// Bytes of any chunk. Leaves room for what a stored one may have beyond its data: its bitmap, and a
+// thousandth when the data does not compress.
+inline constexpr uint64_t kLargestChunk = 0xff000000;
+
 // Valid whatever it was made from: no figure is 0, and the sizes of a chunk, of its bitmap and of
 // its stored record fit into 32 bits.
 class ChunkGeometry {

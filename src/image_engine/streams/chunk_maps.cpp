@@ -11,8 +11,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kLargestChunk = 0xff000000;  // leaves room for what does not compress
-
 uint64_t ReadEntryCount(StoreReader& header) {
   return header.ReadNumber<uint64_t>(index_records::kEntryCount).value_or(0);
 }
