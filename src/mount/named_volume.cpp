@@ -73,9 +73,10 @@ const Volume::Library& Volume::Driver() {
 }
 
 void Volume::Close::operator()(TovrelHandle handle) const {
-  auto& trace = UserMode::Diagnostics::TraceRedirector::Instance();
+  using UserMode::Diagnostics::TraceRedirector;
+  TraceRedirector& trace = TraceRedirector::Instance();
   const uint32_t status = Driver().close(handle);
-  if (status && trace.IsEnabled(0)) {
+  if (status && trace.IsEnabled(TraceRedirector::kErrorLevel)) {
     trace.Write({"Error:", __FILE__, __func__, __LINE__},
                 "tvClose: " + std::to_string(status) + "\n");
   }

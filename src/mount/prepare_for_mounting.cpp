@@ -34,9 +34,8 @@ MountContext MakeContext(const PrepareForMountingParams& params, uint32_t item_c
 // the system.
 bool IsOutOfMemory(const Common::Error& error) {
   for (Common::Error link = error; link; link = link.Suberror()) {
-    const uint32_t code = link.Code();
-    if (code == file_errors::kNoMemory.code || code == resizer_errors::kNoMemory.code ||
-        code == Common::Error::kOutOfMemoryCode) {
+    if (link.Is(file_errors::kNoMemory) || link.Is(resizer_errors::kNoMemory) ||
+        link.Code() == Common::Error::kOutOfMemoryCode) {
       return true;
     }
   }

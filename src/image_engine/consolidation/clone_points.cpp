@@ -7,9 +7,8 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "fs_processors/progress.h"
-#include "image_engine/consolidation/chunk_moves.h"
 #include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/consolidation/image_copy.h"
 #include "image_engine/consolidation/known_chunks.h"
 #include "image_engine/list/image_list_writer.h"
 #include "image_engine/previous/previous_points.h"
@@ -22,17 +21,6 @@
 namespace resizer {
 
 namespace {
-
-// Tells with each report how large the new image is so far.
-class StreamProgress final : public Progress {
- public:
-  explicit StreamProgress(const ImageFileWriter& writer) : writer_(writer) {}
-
- private:
-  uint64_t GetStatus() override { return writer_.GetTotalWritten(); }
-
-  const ImageFileWriter& writer_;
-};
 
 std::vector<uint32_t> ChoosePoints(const ImageList& items, std::span<const uint32_t> points) {
   if (points.empty()) ThrowInternalError(Here(), "Internal error: no items to clone");
@@ -69,14 +57,14 @@ class PointCloner {
         options_(options),
         transformer_(transformer),
         next_(target.info),
-        progress_(target.writer) {}
+        copy_(source.stream, target, options.control) {}
 
   void Run(const std::vector<uint32_t>& points) {
     second_identifier_ = source_.items.Get<PointInTime>(points.front())->second_identifier;
     for (const uint32_t point : points) {
       ForEachItem(point, [&](uint32_t item) { PlanItem(item); });
     }
-    moves_.Sort();
+    copy_.moves().Sort();
     if (target_.stored) {
       for (const ImageItem& item : next_.items) {
         if (const auto* partition = item.As<PartitionItem>()) {
@@ -84,10 +72,7 @@ class PointCloner {
         }
       }
     }
-    remaining_ = moves_.TotalSize();
-    progress_.SetReceiver(options_.control.progress, options_.control.progress_counter);
-    progress_.Start(remaining_, 1);
-    target_.writer.BeginAppend(target_.output);
+    copy_.Begin();
     for (const uint32_t point : points) ClonePoint(point, point == points.front());
     target_.writer.CloseSegment();
     WriteImageList(target_.writer, next_);
@@ -127,7 +112,7 @@ class PointCloner {
     if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
       const auto stream = OpenPartition(*partition);
       stream->ForEachStoredChunk([&](uint64_t chunk) {
-        moves_.Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
+        copy_.moves().Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
       });
       previous_items_[item] = FindPrevious(*partition, *stream);
     } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
@@ -159,14 +144,14 @@ class PointCloner {
   void PlanChunks(const std::optional<Map>& map) {
     if (!map) return;
     for (const ChunkEntry& chunk : map->chunks) {
-      if (chunk.size != 0) moves_.Add(chunk.position, chunk.size);
+      if (chunk.size != 0) copy_.moves().Add(chunk.position, chunk.size);
     }
   }
 
   // --- Points in time ----------------------------------------------------------------------------
 
   void ClonePoint(uint32_t item, bool is_first) {
-    CheckQuota(remaining_);
+    copy_.CheckQuota();
     const auto& original = *source_.items.Get<PointInTime>(item);
     PointInTime point = original;
     point.start_offset = target_.writer.position();
@@ -188,17 +173,10 @@ class PointCloner {
       if (next_.items.count() > place) new_places_[each] = place;
     });
     if (!original.name.empty()) next_.name = original.name;
-    added.metadata = CopyRange(original.metadata, DataClass::kMetadata);
+    added.metadata = copy_.CopyRange(original.metadata, DataClass::kMetadata);
     added.data_size = data_size_;
     added.length = target_.writer.position() - added.start_offset;
-    CheckQuota(0);
-  }
-
-  void CheckQuota(uint64_t size) const {
-    const uint64_t position = target_.writer.position();
-    if (position > target_.size_quota || size > target_.size_quota - position) {
-      throw DiskQuotaOverflow(Here());
-    }
+    copy_.CheckWritten();
   }
 
   void CloneItem(uint32_t item) {
@@ -231,13 +209,13 @@ class PointCloner {
     uint32_t& source = partition.descriptor.source_item;
     source = FindNewPlace(source);
     if (source == 0) source = previous_items_.at(item);
-    partition.ranges[PartitionItem::kChunkIndex] =
-        WriteMetadata(StoreChunkMap(MakeMap(*stream, transforms)), DataClass::kPartitionIndex);
+    partition.ranges[PartitionItem::kChunkIndex] = copy_.WriteMetadata(
+        StoreChunkMap(MakeMap(*stream, transforms)), DataClass::kPartitionIndex);
     const bool keeps_data = !transforms || !options_.transformer;
     for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
       const bool still_true = i != PartitionItem::kChunkDigests || keeps_data;
       partition.ranges[i] =
-          still_true ? CopyRange(original.ranges[i], kRangeClasses[i]) : ImageRange{};
+          still_true ? copy_.CopyRange(original.ranges[i], kRangeClasses[i]) : ImageRange{};
     }
     return partition;
   }
@@ -252,7 +230,7 @@ class PointCloner {
     uint64_t stored = 0;
     stream.ForEachStoredChunk([&](uint64_t chunk) {
       const uint64_t position = stream.GetChunkPosition(chunk);
-      if (moves_.Find(position).to == ChunkMove::kNotYet) {
+      if (copy_.moves().Find(position).to == ChunkMove::kNotYet) {
         chunks.push_back({position, chunk, stored});
       }
       ++stored;
@@ -273,10 +251,10 @@ class PointCloner {
     if (transforms) recompressor.emplace(stream, target_.compression, *transformer_);
     std::vector<uint8_t> record;
     for (const auto& [position, chunk, n] : chunks) {
-      ChunkMove& move = moves_.Find(position);
+      ChunkMove& move = copy_.moves().Find(position);
       if (!digests.empty()) {
         if (const auto same = known.Lookup(digests[n])) {
-          Settle(move, *same);
+          copy_.Settle(move, *same);
           continue;
         }
       }
@@ -286,7 +264,7 @@ class PointCloner {
       data_size_ += PackedSize(stream.chunk_geometry(), record);
       const bool is_metadata = chunk < metadata.count() && metadata.Test(chunk);
       if (recompressor) recompressor->Process(record, is_metadata);
-      WriteChunk(move, record, is_metadata ? DataClass::kMetadataChunks : DataClass::kChunks);
+      copy_.WriteChunk(move, record, is_metadata ? DataClass::kMetadataChunks : DataClass::kChunks);
       if (!digests.empty()) known.InsertOrUpdate({{move.to, move.new_size}, digests[n]});
     }
   }
@@ -297,7 +275,7 @@ class PointCloner {
                            stream.IsDeduplicated() && !transforms,
                            {}};
     stream.ForEachStoredChunk([&](uint64_t chunk) {
-      const ChunkMove& move = moves_.Find(stream.GetChunkPosition(chunk));
+      const ChunkMove& move = copy_.moves().Find(stream.GetChunkPosition(chunk));
       map.chunks.resize(chunk + 1);
       map.chunks[chunk] = {move.to, move.new_size};
     });
@@ -323,44 +301,14 @@ class PointCloner {
     if (!map) return {};
     for (ChunkEntry& chunk : map->chunks) {
       if (chunk.size == 0) continue;
-      ChunkMove& move = moves_.Find(chunk.position);
+      ChunkMove& move = copy_.moves().Find(chunk.position);
       if (move.to == ChunkMove::kNotYet) {
-        WriteChunk(move, ReadBytes(source_.stream, {chunk.position, chunk.size}), data_class);
+        copy_.WriteChunk(move, ReadBytes(source_.stream, {chunk.position, chunk.size}), data_class);
       }
       chunk.position = move.to;
       chunk.size = move.new_size;
     }
-    return WriteMetadata(StoreChunkMap(*map), DataClass::kMetadata);
-  }
-
-  // --- Writing -----------------------------------------------------------------------------------
-
-  void WriteChunk(ChunkMove& move, const std::vector<uint8_t>& record, DataClass data_class) {
-    target_.writer.OpenSegment();
-    const uint64_t position = target_.writer.position();
-    target_.writer.Write(record, data_class);
-    Settle(move, {position, static_cast<uint32_t>(record.size())});
-  }
-
-  void Settle(ChunkMove& move, const ChunkEntry& place) {
-    move.to = place.position;
-    move.new_size = place.size;
-    remaining_ -= move.size;
-    progress_.Update(done_ += move.size);
-    if (options_.control.cancel && *options_.control.cancel) throw Canceled(Here());
-  }
-
-  ImageRange WriteMetadata(const std::vector<uint8_t>& bytes, DataClass data_class) {
-    if (bytes.empty()) return {};
-    target_.writer.OpenSegment();
-    const ImageRange range{target_.writer.position(), bytes.size()};
-    target_.writer.Write(bytes, data_class);
-    return range;
-  }
-
-  ImageRange CopyRange(ImageRange range, DataClass data_class) {
-    return range.length == 0 ? ImageRange{}
-                             : WriteMetadata(ReadBytes(source_.stream, range), data_class);
+    return copy_.WriteMetadata(StoreChunkMap(*map), DataClass::kMetadata);
   }
 
   const CloneSource& source_;
@@ -371,12 +319,9 @@ class PointCloner {
   ImageStreamInfo next_;                         // what the target says in the end
   std::map<uint32_t, uint32_t> new_places_;      // of the source's items
   std::map<uint32_t, uint32_t> previous_items_;  // of the target, by the source's
-  ChunkMoves moves_;
-  ChunkHashTables known_chunks_;  // of the target
-  uint64_t remaining_ = 0;        // bytes of chunks
-  uint64_t done_ = 0;
-  uint64_t data_size_ = 0;  // of the point in time at hand
-  StreamProgress progress_;
+  ChunkHashTables known_chunks_;                 // of the target
+  uint64_t data_size_ = 0;                       // of the point in time at hand
+  ImageCopy copy_;
 };
 
 }  // namespace
