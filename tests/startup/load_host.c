@@ -1,5 +1,5 @@
-// A host that loads the library and unloads it again, a hundred times, and looks whether anything
-// stays behind: load_host <libzar_api.so>
+// A host that loads the library and unloads it again, many times, and looks whether anything stays
+// behind: load_host <libzar_api.so>
 //
 // A library that has a function UseFiles is also put to use each time.
 //
@@ -91,10 +91,11 @@ int main(int argc, char** argv) {
   const int handlers = CountSignalHandlers();
   for (int i = 0; i < 10; ++i) LoadAndUnload(library);  // the system's loader fills its caches
   const size_t memory = MemoryInUse();
-  for (int i = 0; i < 90; ++i) LoadAndUnload(library);
+  const int loads = memory > 0 ? 90 : 10;  // a sanitizer makes each load slow
+  for (int i = 0; i < loads; ++i) LoadAndUnload(library);
 
   const size_t smallest_block = 16;
-  Check(MemoryInUse() < memory + 90 * smallest_block, "no load leaves memory behind");
+  Check(MemoryInUse() < memory + loads * smallest_block, "no load leaves memory behind");
   Check(CountEntries("/proc/self/task") == threads, "no thread stays behind");
   Check(CountEntries("/proc/self/fd") == files, "no open file stays behind");
   Check(CountSignalHandlers() == handlers, "no signal handler stays behind");
