@@ -1,6 +1,7 @@
 #include "fs_drivers/hfsplus/catalog_file.h"
 
 #include <algorithm>
+#include <span>
 
 #include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
@@ -34,8 +35,9 @@ uint32_t Changed(uint32_t count, int change) {
 std::vector<uint8_t> MakeThread(const CatalogEntry& entry) {
   const Key key = catalog_key::Make(entry.parent, entry.name);
   // The name stands there as it does in the key.
-  std::vector<uint8_t> thread(thread_record::kNameLength.offset);
-  thread.insert(thread.end(), key.begin() + catalog_key::kNameLength.offset, key.end());
+  const auto name = std::span(key).subspan(catalog_key::kNameLength.offset);
+  std::vector<uint8_t> thread(thread_record::kNameLength.offset + name.size());
+  std::ranges::copy(name, &thread[thread_record::kNameLength.offset]);
   const auto type = entry.IsFolder() ? RecordType::kFolderThread : RecordType::kFileThread;
   kType.Set(&thread[0], static_cast<uint16_t>(type));
   thread_record::kParent.Set(&thread[0], entry.parent);
