@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 
 #include "fs_formats/ntfs/attribute_list.h"
 #include "fs_formats/ntfs/boot_sector.h"
@@ -216,6 +217,18 @@ TEST(NtfsFormat, AttributesInARecord) {
   record.Remove(name);
   EXPECT_TRUE(IsSoundFileRecord(bytes));
   EXPECT_EQ(record.Find(AttributeType::kFileName), std::nullopt);
+}
+
+TEST(NtfsFormat, AttributeIdsAreFreeOnes) {
+  Bytes bytes(1024);
+  const FileRecord record = FileRecord::Format(bytes, 30, 5);
+  std::set<uint16_t> ids;
+  for (int i = 0; i < 6; ++i) {
+    if (i == 3) file_record::kNextAttributeId.Set(bytes.data(), 0xffff);
+    ASSERT_TRUE(record.Insert(MakeResidentAttribute(AttributeType::kFileName, u"", {})));
+  }
+  for (const Attribute each : record.attributes()) ids.insert(each.id());
+  EXPECT_EQ(ids.size(), 6u);
 }
 
 // Every record and index of a real volume is accepted; with damage, nothing is read outside of it.

@@ -67,13 +67,26 @@ bool FileRecord::InsertSorted(std::span<const uint8_t> attribute,
   return Insert(attribute);
 }
 
+// Numbers begin anew after the last one, and some may still be in use then.
+uint16_t FileRecord::TakeAttributeId() const {
+  const auto in_use = [&](uint16_t id) {
+    for (const Attribute each : attributes()) {
+      if (each.id() == id) return true;
+    }
+    return false;
+  };
+  uint16_t id = kNextAttributeId.Get(bytes_.data());
+  while (in_use(id)) ++id;
+  kNextAttributeId.Set(bytes_.data(), id + 1);
+  return id;
+}
+
 bool FileRecord::InsertAt(uint8_t* place, std::span<const uint8_t> attribute) const {
   if (attribute.size() > free_bytes()) return false;
+  const uint16_t id = TakeAttributeId();
   MoveTail(place - bytes_.data(), attribute.size());
   std::memcpy(place, attribute.data(), attribute.size());
-  const uint16_t id = kNextAttributeId.Get(bytes_.data());
   attribute::kId.Set(place, id);
-  kNextAttributeId.Set(bytes_.data(), id + 1);
   return true;
 }
 

@@ -93,7 +93,7 @@ class FileRecord {
   // Both answer false, and change nothing, when the record has no room. Lengths are rounded up
   // to 8.
   [[nodiscard]] bool Resize(Attribute attribute, uint32_t length) const;
-  // Puts a copy of a whole attribute record behind those of its type and gives it the next id.
+  // Puts a copy of a whole attribute record behind those of its type and gives it a free id.
   [[nodiscard]] bool Insert(std::span<const uint8_t> attribute) const;
   // The same, in the order of names, which a volume's table decides.
   [[nodiscard]] bool InsertSorted(std::span<const uint8_t> attribute,
@@ -109,6 +109,7 @@ class FileRecord {
 
  private:
   void MoveTail(uint32_t from, int64_t distance) const;
+  uint16_t TakeAttributeId() const;
   bool InsertAt(uint8_t* place, std::span<const uint8_t> attribute) const;
 
   std::span<uint8_t> bytes_;
