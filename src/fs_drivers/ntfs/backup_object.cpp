@@ -168,7 +168,6 @@ void BackupObject::AddEncryptedHeader() {
 }
 
 void BackupObject::AddEncryptedData(Stream& stream) {
-  const auto record = backup_record_kind::encrypted_data;
   const std::u16string name = FullName(stream.name());
   Bytes header;
   Append<uint32_t>(header, 28 + 2 * name.size());
@@ -176,44 +175,52 @@ void BackupObject::AddEncryptedData(Stream& stream) {
   header.resize(header.size() + 12);
   Append<uint32_t>(header, 2 * name.size());
   AppendText(header, name);
-  parts_.push_back({.record = record, .bytes = std::move(header)});
-
-  const uint64_t sector = file_.driver().SectorSize();
   const uint64_t size = stream.GetSize();
-  const std::vector<AllocatedRange> ranges = stream.GetAllocatedRanges(0, size);
-  const bool is_whole = ranges.size() == 1 && ranges[0].length == size;
-  const uint64_t unit =
-      is_whole ? 0 : std::max<uint64_t>(stream.CompressionUnit(), file_.driver().ClusterSize());
-  auto range = ranges.begin();
-  for (uint64_t offset = 0; offset < size;) {
-    while (range != ranges.end() && offset >= range->offset + range->length) ++range;
-    const bool allocated = range != ranges.end() && offset >= range->offset;
-    const uint64_t end = allocated               ? range->offset + range->length
-                         : range != ranges.end() ? range->offset
-                                                 : size;
-    const uint64_t length = RoundUp(std::min(end - offset, 128 * sector), sector);
-    parts_.push_back({.record = record,
-                      .bytes = EncryptedBlockHeader(stream, offset, length, allocated, unit),
-                      .stream = &stream,
-                      .offset = offset,
-                      .length = allocated ? length : 0,
-                      .raw = true});
-    offset += length;
+  EncryptedStream blocks{
+      .stream = &stream, .size = size, .unit = 0, .ranges = stream.GetAllocatedRanges(0, size)};
+  const bool is_whole = blocks.ranges.size() == 1 && blocks.ranges[0].length == size;
+  if (!is_whole) {
+    blocks.unit = std::max<uint64_t>(stream.CompressionUnit(), file_.driver().ClusterSize());
   }
+  parts_.push_back({.record = backup_record_kind::encrypted_data,
+                    .bytes = std::move(header),
+                    .blocks = std::move(blocks)});
 }
 
-// Fills a sector. `unit`: in which the data is stored, 0 when all of it is there.
-Bytes BackupObject::EncryptedBlockHeader(Stream& stream, uint64_t offset, uint64_t length,
-                                         bool allocated, uint64_t unit) const {
+BackupObject::Part BackupObject::NextBlock(EncryptedStream& source) const {
+  const uint64_t sector = file_.driver().SectorSize();
+  const auto& ranges = source.ranges;
+  size_t& next = source.range;
+  const uint64_t offset = source.offset;
+  while (next < ranges.size() && offset >= ranges[next].offset + ranges[next].length) ++next;
+  const bool allocated = next < ranges.size() && offset >= ranges[next].offset;
+  const uint64_t end = allocated              ? ranges[next].offset + ranges[next].length
+                       : next < ranges.size() ? ranges[next].offset
+                                              : source.size;
+  const uint64_t length = RoundUp(std::min(end - offset, 128 * sector), sector);
+  Part block{.record = backup_record_kind::encrypted_data,
+             .bytes = EncryptedBlockHeader(source, length, allocated),
+             .stream = source.stream,
+             .offset = offset,
+             .length = allocated ? length : 0,
+             .raw = true};
+  source.offset += length;
+  return block;
+}
+
+// Fills a sector.
+Bytes BackupObject::EncryptedBlockHeader(const EncryptedStream& source, uint64_t length,
+                                         bool allocated) const {
   const uint32_t sector = file_.driver().SectorSize();
   const uint32_t cluster = file_.driver().ClusterSize();
-  const uint32_t data_size = std::min(length, stream.GetSize() - offset);
+  const uint64_t unit = source.unit;
+  const uint32_t data_size = std::min(length, source.size - source.offset);
   const auto unit_shift = static_cast<uint8_t>(std::countr_zero(unit ? unit : cluster));
   Bytes header;
   Append<uint32_t>(header, sector + (allocated ? length : 0));
   AppendText(header, u"GURE");
   Append<uint32_t>(header, 0);
-  Append<uint64_t>(header, offset);
+  Append<uint64_t>(header, source.offset);
   Append<uint32_t>(header, sector - 16);
   Append<uint32_t>(header, data_size);
   Append<uint32_t>(header, data_size);
@@ -235,7 +242,12 @@ Bytes BackupObject::EncryptedBlockHeader(Stream& stream, uint64_t offset, uint64
 
 void BackupObject::Announce() {
   while (!parts_.empty() && parts_.front().bytes.empty() && parts_.front().length == 0) {
-    parts_.pop_front();
+    std::optional<EncryptedStream>& blocks = parts_.front().blocks;
+    if (blocks && blocks->offset < blocks->size) {
+      parts_.push_front(NextBlock(*blocks));
+    } else {
+      parts_.pop_front();
+    }
   }
   record_ = parts_.empty() ? backup_record_kind::none : parts_.front().record;
   piece_size_ = 0;

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 #include <deque>
-#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,7 +22,17 @@ class BackupObject final : public FileSystemDriver::BackupObject {
   uint64_t Fetch(std::span<uint8_t> buffer) override;
 
  private:
-  // Bytes that are known already, then a range of a stream.
+  // An encrypted stream, of which each block is made when its turn comes: a file on a small volume
+  // may have holes of any size.
+  struct EncryptedStream {
+    Stream* stream;
+    uint64_t size;
+    uint64_t unit;  // in which the data is stored, 0 when all of it is there
+    std::vector<AllocatedRange> ranges;
+    size_t range = 0;     // the first that does not end before the next block
+    uint64_t offset = 0;  // of the next block
+  };
+  // Bytes that are known already, then a range of a stream, then encrypted blocks.
   struct Part {
     backup_record_kind record;
     std::vector<uint8_t> bytes;
@@ -30,6 +40,7 @@ class BackupObject final : public FileSystemDriver::BackupObject {
     uint64_t offset = 0;
     uint64_t length = 0;
     bool raw = false;
+    std::optional<EncryptedStream> blocks{};
   };
 
   void AddAttributes();
@@ -39,8 +50,9 @@ class BackupObject final : public FileSystemDriver::BackupObject {
   void AddData(Stream& stream);
   void AddEncryptedHeader();
   void AddEncryptedData(Stream& stream);
-  std::vector<uint8_t> EncryptedBlockHeader(Stream& stream, uint64_t offset, uint64_t length,
-                                            bool allocated, uint64_t unit) const;
+  Part NextBlock(EncryptedStream& source) const;
+  std::vector<uint8_t> EncryptedBlockHeader(const EncryptedStream& source, uint64_t length,
+                                            bool allocated) const;
   void Announce();
 
   NTFSFileObject file_;
