@@ -178,4 +178,6 @@ class FileSystemDriver::RestoreObject {
   // The next piece of a record, all of it; pieces of one record follow each other. An empty record
   // comes as one empty piece.
   virtual void Write(backup_record_kind record, std::span<const uint8_t> piece) = 0;
+  // The last piece of a record has come. Throws "file corrupted" when something in it is not whole.
+  virtual void EndRecord() {}
 };

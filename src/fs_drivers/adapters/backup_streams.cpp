@@ -124,6 +124,7 @@ class RestoredEntry {
     if (!target_) Create(kind, piece);
     target_->Write(kind, piece);
   }
+  void EndRecord() { target_->EndRecord(); }
 
   // Hands over what the file still holds back, while somebody hears of a failure.
   void Finish() {
@@ -188,6 +189,7 @@ void RestoreFromStream(const std::shared_ptr<FileSystemDriver>& driver,
       if (size > 0) progress.Add(size);
       first = false;
     } while (size > 0);
+    entry.EndRecord();
   }
   if (!entry.exists()) Fail(Here(), file_errors::kFileCorrupted);
   entry.Finish();

@@ -188,27 +188,28 @@ Stream& BaseFileRecord::OpenOrCreate(AttributeType type, std::u16string_view nam
   return stream ? *stream : Create(type, name);
 }
 
+std::vector<std::pair<AttributeType, std::u16string>> BaseFileRecord::Attributes() {
+  std::vector<std::pair<AttributeType, std::u16string>> attributes;
+  for (const Place& place : Places()) {
+    if (place.attribute.first_vcn() == 0) {
+      attributes.emplace_back(place.attribute.type(), place.attribute.name());
+    }
+  }
+  return attributes;
+}
+
 std::vector<std::u16string> BaseFileRecord::NamesOf(AttributeType type) {
   std::vector<std::u16string> names;
-  for (const Place& place : Places()) {
-    if (place.attribute.type() == type && place.attribute.first_vcn() == 0) {
-      names.push_back(place.attribute.name());
-    }
+  for (const auto& [each, name] : Attributes()) {
+    if (each == type) names.push_back(name);
   }
   return names;
 }
 
 void BaseFileRecord::ReadStreams() {
-  std::vector<std::pair<AttributeType, std::u16string>> attributes;
-  for (const Place& place : Places()) {
-    const bool is_main_data =
-        place.attribute.type() == AttributeType::kData && place.attribute.unnamed();
-    if (!is_main_data && place.attribute.first_vcn() == 0) {
-      attributes.emplace_back(place.attribute.type(), place.attribute.name());
-    }
-  }
   std::vector<uint8_t> buffer(100 << 10);
-  for (const auto& [type, name] : attributes) {
+  for (const auto& [type, name] : Attributes()) {
+    if (type == AttributeType::kData && name.empty()) continue;
     Stream& stream = Require(type, name);
     uint64_t offset = 0;
     while (const uint64_t count = stream.Read(buffer.data(), offset, buffer.size()))
@@ -232,15 +233,34 @@ void BaseFileRecord::Remove(AttributeType type, std::u16string_view name) {
   if (stream != streams_.end()) stream->second->Forget();
 }
 
-// The volume finds files by their identifiers, if they have one. A damaged table there does not
-// keep a file from going.
-void BaseFileRecord::ForgetObjectId() {
+void BaseFileRecord::RemoveContents() {
+  using enum AttributeType;
+  LeaveTables();
+  for (const auto& [type, name] : Attributes()) {
+    const bool stays =
+        type == kStandardInformation || type == kFileName || type == kSecurityDescriptor;
+    if (!stays) Remove(type, name);
+  }
+}
+
+// The volume finds files by their identifiers and reparse points, if they have any. A damaged table
+// there does not keep a file from going.
+void BaseFileRecord::LeaveTables() {
   try {
     Stream* id = Open(AttributeType::kObjectId);
     ObjectIdIndex* table = id ? driver_.GetObjectIds() : nullptr;
     uint8_t bytes[16];
     if (table && id->Read(bytes, 0, sizeof(bytes)) == sizeof(bytes)) {
       driver_.Change([&] { table->Remove(bytes); });
+    }
+  } catch (const Common::Error&) {
+  }
+  try {
+    Stream* link = Open(AttributeType::kReparsePoint);
+    ReparseIndex* table = link ? driver_.GetReparsePoints() : nullptr;
+    uint8_t tag[4];
+    if (table && link->Read(tag, 0, sizeof(tag)) == sizeof(tag)) {
+      driver_.Change([&] { table->Remove(LoadLe<uint32_t>(tag), reference()); });
     }
   } catch (const Common::Error&) {
   }
@@ -303,7 +323,7 @@ void BaseFileRecord::ReplaceFileName(std::span<const uint8_t> value, std::span<c
 }
 
 void BaseFileRecord::Free() {
-  ForgetObjectId();
+  LeaveTables();
   try {
     LoadAll();
   } catch (const Common::Error& error) {

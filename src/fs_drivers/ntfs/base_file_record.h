@@ -44,7 +44,8 @@ class BaseFileRecord {
   Stream& OpenOrCreate(AttributeType type, std::u16string_view name = {});
   // With the clusters of its value.
   void Remove(AttributeType type, std::u16string_view name = {});
-  // The names of all attributes of a type, in their order.
+  // The types and names of all attributes, in their order, and the names of those of one type.
+  std::vector<std::pair<AttributeType, std::u16string>> Attributes();
   std::vector<std::u16string> NamesOf(AttributeType type);
 
   // Reads the values of all attributes but the main data, and drops them.
@@ -63,6 +64,9 @@ class BaseFileRecord {
 
   // Says in the record that the file has an index of names, or another one.
   void MarkIndexed(uint16_t flag);
+
+  // Takes everything from a file but its standard information, names and security. Within a change.
+  void RemoveContents();
 
   // Gives everything back that the file consists of. Within a change, and only without names. Of a
   // damaged file, what cannot be found stays in use.
@@ -114,7 +118,7 @@ class BaseFileRecord {
   void Arranged();
   std::vector<AttributeListEntry> MakeList();
   void SetLinkCount(uint16_t count);
-  void ForgetObjectId();
+  void LeaveTables();
   std::optional<Place> FindFileName(std::span<const uint8_t> value);
 
   NTFSDriver& driver_;

@@ -196,6 +196,15 @@ void NTFSFileObject::SetSecurity(std::span<const uint8_t> descriptor) {
   });
 }
 
+void NTFSFileObject::Clear() {
+  driver_.Change([&] {
+    record_->RemoveContents();
+    record_->Create(AttributeType::kData);
+    Update({.attributes = 0, .data_size = 0, .allocated_size = 0, .reparse_tag = 0},
+           /*all_attributes=*/true);
+  });
+}
+
 bool NTFSFileObject::HasEfsStream() const {
   return record_->Open(AttributeType::kLoggedUtilityStream, kEncryptionData) != nullptr;
 }

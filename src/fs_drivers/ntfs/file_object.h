@@ -54,6 +54,9 @@ class NTFSFileObject {
   // From now on the file keeps these times.
   void ApplyTimes(const FileMetadataUpdate& times);
 
+  // Makes a file one that was just created, but for its names, times and security.
+  void Clear();
+
   // Gives the file a reparse point, and the volume's table an entry for it. Throws "create failed"
   // on a volume without that table.
   void SetReparsePoint(std::span<const uint8_t> data);

@@ -80,6 +80,7 @@ std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::CreateBackupObject(uin
 
 std::unique_ptr<FileSystemDriver::RestoreObject> NTFSFile::CreateRestoreObject(uint32_t flags) {
   if (!(flags & RestoreRequest::kNoTimes)) object_.StopMaintainingTimes();
+  object_.Clear();  // an older file of this name does not show through
   return std::make_unique<RestoreObject>(object_, flags);
 }
 

@@ -53,13 +53,15 @@ bool RestoreObject::Collect(std::span<const uint8_t>& piece, uint64_t size) {
 void RestoreObject::Write(backup_record_kind record, std::span<const uint8_t> piece) {
   switch (record) {
     case backup_record_kind::attributes:
-      if (!piece.empty() && Collect(piece, 4)) {
+      RequireSound(!piece.empty(), Here());
+      if (Collect(piece, 4)) {
         file_.TouchTimes(LoadLe<uint32_t>(collected_.data()));
         collected_.clear();
       }
       break;
     case backup_record_kind::times:
-      if (!piece.empty() && Collect(piece, 16)) {
+      RequireSound(!piece.empty(), Here());
+      if (Collect(piece, 16)) {
         if (!(flags_ & RestoreRequest::kNoTimes)) {
           file_.ApplyTimes({.creation_time = TimeAt(&collected_[8]),
                             .modification_time = TimeAt(&collected_[0]),
@@ -83,6 +85,10 @@ void RestoreObject::Write(backup_record_kind record, std::span<const uint8_t> pi
     default:  // of other file systems
       break;
   }
+}
+
+void RestoreObject::EndRecord() {
+  RequireSound(collected_.empty() && state_ == State::kHeader, Here());
 }
 
 // --- Streams ------------------------------------------------------------------------------------
@@ -117,9 +123,7 @@ void RestoreObject::BeginStream() {
     case BackupStream::data:
     case BackupStream::alternate_data:
       attribute_ = AttributeName(name);
-      // What an older file of this name had does not show through.
-      file_.driver().Change(
-          [&] { file_.record().OpenOrCreate(AttributeType::kData, attribute_).SetSize(0); });
+      file_.driver().Change([&] { file_.record().OpenOrCreate(AttributeType::kData, attribute_); });
       break;
     case BackupStream::sparse_block:
       attribute_ = AttributeName(name);

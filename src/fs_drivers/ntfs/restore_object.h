@@ -18,6 +18,7 @@ class RestoreObject final : public FileSystemDriver::RestoreObject {
   RestoreObject(NTFSFileObject file, uint32_t flags);
 
   void Write(backup_record_kind record, std::span<const uint8_t> piece) override;
+  void EndRecord() override;
 
  private:
   // Moves bytes from `piece` until `collected_` has `size`. True when it has.

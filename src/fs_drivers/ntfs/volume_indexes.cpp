@@ -1,6 +1,7 @@
 #include "fs_drivers/ntfs/volume_indexes.h"
 
 #include <algorithm>
+#include <array>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
@@ -25,6 +26,20 @@ std::unique_ptr<Index> OpenTable(NTFSDriver& driver, BaseFileRecord* file,
   return std::make_unique<Index>(driver, *file, name, index_root::kByNumbers, CompareNumbers);
 }
 
+void RemoveEntry(Index& table, std::span<const uint8_t> key) {
+  const IndexCursor entry = table.Find(key);
+  if (entry.valid() && std::ranges::equal(entry.key(), key)) table.Remove(entry);
+}
+
+// Of a reparse point.
+using Key = std::array<uint8_t, 12>;
+Key MakeKey(uint32_t tag, uint64_t reference) {
+  Key key;
+  StoreLe(key.data(), tag);
+  StoreLe(key.data() + 4, reference);
+  return key;
+}
+
 }  // namespace
 
 ObjectIdIndex::ObjectIdIndex(NTFSDriver& driver)
@@ -34,9 +49,7 @@ ObjectIdIndex::ObjectIdIndex(NTFSDriver& driver)
 ObjectIdIndex::~ObjectIdIndex() = default;
 
 void ObjectIdIndex::Remove(std::span<const uint8_t> id) {
-  if (!table_) return;
-  const IndexCursor entry = table_->Find(id);
-  if (entry.valid() && std::ranges::equal(entry.key(), id)) table_->Remove(entry);
+  if (table_) RemoveEntry(*table_, id);
 }
 
 ReparseIndex::ReparseIndex(NTFSDriver& driver)
@@ -47,19 +60,22 @@ ReparseIndex::~ReparseIndex() = default;
 
 void ReparseIndex::Add(uint32_t tag, uint64_t reference) {
   using namespace index_entry;
-  constexpr uint32_t kKeySize = 12, kEntrySize = 32;
+  constexpr uint32_t kEntrySize = 32;
   if (!table_) Fail(Here(), file_errors::kCreateFailed);
+  const Key key = MakeKey(tag, reference);
   std::vector<uint8_t> entry(kEntrySize);
-  kDataOffset.Set(entry.data(), kKey + kKeySize);
+  kDataOffset.Set(entry.data(), kKey + key.size());
   kLength.Set(entry.data(), kEntrySize);
-  kKeyLength.Set(entry.data(), kKeySize);
-  StoreLe(entry.data() + kKey, tag);
-  StoreLe(entry.data() + kKey + 4, reference);
+  kKeyLength.Set(entry.data(), key.size());
+  std::ranges::copy(key, entry.begin() + kKey);
 
-  const std::span<const uint8_t> key(entry.data() + kKey, kKeySize);
   const IndexCursor same = table_->Find(key);
   if (same.valid() && std::ranges::equal(same.key(), key)) return;
   table_->Insert(std::move(entry));
+}
+
+void ReparseIndex::Remove(uint32_t tag, uint64_t reference) {
+  if (table_) RemoveEntry(*table_, MakeKey(tag, reference));
 }
 
 }  // namespace ntfs

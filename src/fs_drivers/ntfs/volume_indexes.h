@@ -15,7 +15,7 @@ class ObjectIdIndex {
   explicit ObjectIdIndex(NTFSDriver& driver);
   ~ObjectIdIndex();
 
-  // Within a change. An unknown identifier changes nothing.
+  // Within a change. What is unknown changes nothing.
   void Remove(std::span<const uint8_t> id);
 
  private:
@@ -30,6 +30,7 @@ class ReparseIndex {
 
   // Within a change. Throws "create failed" on a volume without the table.
   void Add(uint32_t tag, uint64_t reference);
+  void Remove(uint32_t tag, uint64_t reference);
 
  private:
   std::shared_ptr<BaseFileRecord> file_;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <random>
 
+#include "fs_drivers/ntfs/backup_object.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/encryption.h"
 #include "fs_drivers/ntfs/folder_index.h"
@@ -252,6 +253,56 @@ TEST_F(NtfsVolume, WhatIsBackedUpComesBack) {
   EXPECT_EQ(image_->FindFaults(), "");
 }
 
+uint32_t Restore(rio_dir& folder, const std::u16string& name, fixtures::BackupRecords records) {
+  fixtures::RecordSource source(std::move(records));
+  RestoreRequest request;
+  request.source = &source;
+  request.name = name;
+  folder.control(request);
+  return folder.take_error().Code();
+}
+
+TEST_F(NtfsVolume, NothingOlderShowsThroughWhatComesBack) {
+  ASSERT_NO_FATAL_FAILURE(Make(8 << 20));
+  volume_ = nullptr;
+  ASSERT_EQ(image_->Run("printf begin >head; ntfscp -f $img head sparse; seq 50000 >words;"
+                        "for name in longer streams link; do ntfscp -f $img words $name; done;"
+                        "ntfscp -f -N stream $img words streams"),
+            "");
+  Mount();
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const fixtures::BackupRecords sparse = BackUp(root(), u"sparse");
+  const fixtures::BackupRecords plain = {{backup_record_kind::attributes, {0, 0, 0, 0}},
+                                         {backup_record_kind::plain_data, {'n', 'e', 'w'}}};
+  const uint64_t link = Entry(root(), u"link")->file_id();
+  const std::vector<uint8_t> target = {0x0c, 0, 0, 0xa0, 0, 0, 0, 0};
+  ntfs::NTFSFileObject(driver, driver.GetFileRecord(link)).SetReparsePoint(target);
+
+  for (const std::u16string name : {u"longer", u"streams", u"link"}) {
+    EXPECT_EQ(Restore(root(), name, sparse), 0) << WideToUtf8(name);
+    EXPECT_TRUE(BackUp(root(), name) == sparse) << WideToUtf8(name);
+    EXPECT_EQ(Restore(root(), name, plain), 0) << WideToUtf8(name);
+    EXPECT_EQ(Read(name), (std::vector<uint8_t>{'n', 'e', 'w'}));
+  }
+  ExpectSound();
+}
+
+TEST_F(NtfsVolume, ABackupThatWasCutIsCorrupted) {
+  Make(4 << 20);
+  Write(u"file", 5000);
+  const fixtures::BackupRecords whole = BackUp(root(), u"file");
+  ASSERT_EQ(whole.size(), 3u);
+  // In the first stream's header, in its data, and in the main data.
+  for (const size_t kept : {10, 50, 4000}) {
+    fixtures::BackupRecords cut = whole;
+    cut[2].bytes.resize(kept);
+    EXPECT_EQ(Restore(root(), u"restored", cut), file_errors::kFileCorrupted.code) << kept;
+  }
+  fixtures::BackupRecords cut = whole;
+  cut[1].bytes.resize(10);
+  EXPECT_EQ(Restore(root(), u"restored", cut), file_errors::kFileCorrupted.code);
+}
+
 // --- Encryption ---------------------------------------------------------------------------------
 
 // Opens what was "encrypted" for the certificate "me" by turning it round.
@@ -363,6 +414,36 @@ TEST_F(NtfsVolume, EncryptedFilesOpenWithTheirCertificate) {
   const auto decrypted = BackUp(root(), u"mine", BackupRequest::kDecrypted);
   ASSERT_EQ(decrypted.size(), 3u);
   EXPECT_TRUE(std::ranges::search(decrypted[2].bytes, whole));
+}
+
+TEST_F(NtfsVolume, HolesOfEncryptedFilesTakeNoMemory) {
+  Make(4 << 20);
+  Write(u"file", 102'400);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  Encrypt(driver, root(), u"file", "us");
+  const uint64_t size = uint64_t{16} << 40;
+  const auto file = driver.GetFileRecord(Entry(root(), u"file")->file_id());
+  driver.Change([&] {
+    using namespace ntfs::attribute;
+    ntfs::RunList runs;
+    runs.Append(ntfs::kHole, size / 4096);
+    std::vector<uint8_t> data =
+        ntfs::MakeNonResidentAttribute(ntfs::AttributeType::kData, {}, runs);
+    kFlags.Set(data.data(), kEncrypted | kSparse);
+    kCompressionUnit.Set(data.data(), 4);
+    kDataSize.Set(data.data(), size);
+    file->Remove(ntfs::AttributeType::kData);
+    file->Create(ntfs::AttributeType::kData);
+    EXPECT_TRUE(file->Replace(*file->Find(ntfs::AttributeType::kData, {}), data));
+  });
+  ntfs::BackupObject backup({driver, file}, BackupRequest::kNoSecurity);
+  std::vector<uint8_t> block;
+  for (int i = 0; i < 100; ++i) {
+    block.resize(backup.piece_size());
+    EXPECT_EQ(backup.Fetch(block), block.size());
+  }
+  EXPECT_EQ(backup.record(), backup_record_kind::encrypted_data);
+  EXPECT_EQ(block.size(), 512u);
 }
 
 // --- The log ------------------------------------------------------------------------------------
