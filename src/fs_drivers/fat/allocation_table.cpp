@@ -65,7 +65,7 @@ bool FATHandler::GetRun(ClusterRun& run) {
     do {
       next = GetEntry(end++);
     } while (next == end && end < limit);
-    if (first % group_size_ == 0 && next == limit) unbroken_.Set(Group(first));
+    if (first % group_size_ == 0 && end == limit && next == limit) unbroken_.Set(Group(first));
   }
   run = {first, end, next};
   return true;

@@ -6,6 +6,7 @@
 #include "kernel/text/utf.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 
 namespace {
@@ -74,6 +75,22 @@ class FatVolume {
 
 class FatWidths : public testing::TestWithParam<Width> {
  protected:
+  // A random life on the volume as it is now, and what other programs say of it afterwards.
+  void Live(uint32_t seed) {
+    volume.Mount();
+    fixtures::VolumeModel model(*volume.root, seed, 200000);
+    model.Run(400);
+    model.Check();
+    EXPECT_GT(model.refusals(), 0);
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+
+    model.SaveTo(std::filesystem::path(volume.image.path()).parent_path() / "expected");
+    EXPECT_TRUE(
+        volume.image.Run("mkdir seen && mcopy -s -i $img '::/*' seen && "
+                         "diff -r -x '$big' expected seen && rm -r expected seen"))
+        << volume.image.output();
+  }
+
   FatVolume volume{GetParam().size, GetParam().make};
 };
 
@@ -81,18 +98,13 @@ INSTANTIATE_TEST_SUITE_P(Fat, FatWidths, testing::ValuesIn(kWidths),
                          testing::PrintToStringParamName());
 
 TEST_P(FatWidths, LiveThroughAnythingUntilTheyAreFull) {
-  volume.Mount();
-  fixtures::VolumeModel model(*volume.root, 7, 200000);
-  model.Run(400);
-  model.Check();
-  EXPECT_GT(model.refusals(), 0);
-  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
-
-  model.SaveTo(std::filesystem::path(volume.image.path()).parent_path() / "expected");
-  EXPECT_TRUE(
-      volume.image.Run("mkdir seen && mcopy -s -i $img '::/*' seen && "
-                       "diff -r -x '$big' expected seen"))
-      << volume.image.output();
+  ASSERT_TRUE(volume.image.Run("cp --sparse=always $img empty"));
+  for (const uint32_t seed : fixtures::Seeds(5)) {
+    SCOPED_TRACE(seed);
+    ASSERT_TRUE(volume.image.Run("cp --sparse=always empty $img"));
+    Live(seed);
+    if (HasFailure()) return;
+  }
 }
 
 TEST_P(FatWidths, StayUntouchedWhileTheyAreOnlyRead) {
@@ -294,6 +306,29 @@ TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
                          "mtype -i $img ::files/grown | head -c 3893 | cmp - files/grown"))
         << "write " << n << ": " << volume.image.output();
   }
+}
+
+TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
+  FatVolume volume(3 << 20, "mkfs.fat -F16 -s1 $img");
+  volume.Mount();
+  const auto append = [&](const char16_t* name, size_t clusters, char letter) {
+    const std::unique_ptr<rio_file> file(volume.root->open_rw(name, true));
+    const std::string data(clusters * 512, letter);
+    uint64_t done = 0;
+    file->seek_end(0);
+    file->write(data.data(), data.size(), done);
+  };
+  volume.Write("BEFORE", std::string(254 * 512, '-'));  // up to the end of the first sector
+  volume.Write("A", "");
+  volume.Write("B", "");
+  append(u"A", 2, 'a');
+  append(u"B", 254, 'b');
+  append(u"A", 2, 'a');  // from the start of the third sector
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(volume.Read("A") == std::string(4 * 512, 'a'));
+  append(u"A", 300, 'a');
+  EXPECT_TRUE(volume.Read("A") == std::string(304 * 512, 'a'));
+  EXPECT_TRUE(volume.Read("B") == std::string(254 * 512, 'b'));
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
 TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
