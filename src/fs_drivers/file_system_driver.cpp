@@ -89,9 +89,7 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::GetDirector
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::LookupDirectory(
     std::u16string_view path) {
-  std::u16string below_root(path.substr(std::min<size_t>(path.size(), 1)));
-  if (!below_root.empty()) NormalizeName(below_root);
-  const std::u16string_view whole = below_root;
+  const std::u16string_view whole = path.substr(std::min<size_t>(path.size(), 1));
 
   // Start from the deepest directory on the way that is known.
   uint64_t id = 0;

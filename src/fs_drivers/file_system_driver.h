@@ -127,8 +127,9 @@ class FileSystemDriver : public CachedVolume,
   void CloseIdleDirectories();
 
   CriticalSection object_lock_;
-  std::map<std::u16string, uint64_t, std::less<>> path_map_;  // "a/b", normalised, to its id
-  std::map<uint64_t, KnownDirectory> directories_;            // by id
+  // "a/b" to its id, as it was spelled: folders may differ in letter case alone.
+  std::map<std::u16string, uint64_t, std::less<>> path_map_;
+  std::map<uint64_t, KnownDirectory> directories_;  // by id
   uint64_t directory_uses_ = 0;
   std::list<FileObject*> writers_;  // newest first
 };

@@ -164,6 +164,17 @@ TEST_F(PosixDriverTest, FilesAreSharedByThoseWhoAgree) {
   EXPECT_TRUE(driver->File(u"", u"x").bytes.empty());
 }
 
+TEST_F(WindowsDriverTest, TheExactSpellingOfAPathWins) {
+  driver->File(u"DATA/sub", u"file").bytes = {1};
+  driver->File(u"data/SUB", u"file").bytes = {2};
+  const auto root = driver->OpenRootDirectory();
+  EXPECT_TRUE(Own(root->open_file(u"data\\sub\\file", true)));
+  root->delete_file(u"data\\SUB\\file");
+  EXPECT_EQ(TakeCode(*root), 0);
+  EXPECT_TRUE(driver->Directory(u"data/SUB").files.empty());
+  EXPECT_FALSE(driver->Directory(u"DATA/sub").files.empty());
+}
+
 TEST_F(PosixDriverTest, MovesAndRemovesFolders) {
   driver->Directory(u"a/b/c");
   const auto root = Folder(u"/");
