@@ -1,5 +1,6 @@
 #include "fs_drivers/ntfs/reparse_point.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "fs_formats/fields.h"
@@ -59,6 +60,7 @@ std::optional<std::u16string> ReadLinkTarget(std::span<const uint8_t> data) {
   if (begin > data.size() || 2 * length > data.size() - begin) return std::nullopt;
   std::u16string target(length, u'\0');
   std::memcpy(target.data(), data.data() + begin, 2 * length);
+  target.resize(std::min(target.find(u'\0'), length));  // some count the end
 
   if (tag == kSymbolicLink && (kLinkFlags.Get(data.data()) & kRelative)) return target;
   if (!target.starts_with(kPrefix)) return std::nullopt;

@@ -23,8 +23,8 @@ const ReFSDriver::ReFSFile::Run& ReFSDriver::ReFSFile::FindRun(uint64_t page) {
   constexpr uint32_t kPlain = 0x08000000, kWithChecksums = 0x08020001;
   if (run_.Contains(page)) return run_;
   const bool follows = run_.count > 0 && page == run_.first + run_.count;
+  run_ = {};  // the cursor leaves it, even if nothing can be read
   const auto record = follows ? runs_.Next() : runs_.Seek(RegionComparison(page));
-  run_ = {};
   RequireSound(record && record->key.size() == 16 && record->value.size() >= 32, Here());
   const ByteSpan value = record->value;
   Run run;

@@ -184,8 +184,5 @@ std::u16string ReFSDriver::ReFSIterator::ReadLinkTarget() {
       length < 4 || LoadLe<uint32_t>(&link->value[offset]) != facts_.reparse_tag) {
     return {};
   }
-  std::u16string target =
-      ntfs::ReadLinkTarget(link->value.subspan(offset, length)).value_or(std::u16string());
-  target.resize(std::min(target.find(u'\0'), target.size()));
-  return target;
+  return ntfs::ReadLinkTarget(link->value.subspan(offset, length)).value_or(std::u16string());
 }

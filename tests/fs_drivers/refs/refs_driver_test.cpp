@@ -95,7 +95,7 @@ TEST_F(ReFS, ListingsTellEverything) {
   EXPECT_EQ(names,
             (std::vector<std::string>{"Checked 0 ", "empty 0 ", "folder 128 ", "Große Datei 0 ",
                                       "junction 150 C:\\", "link 5 folder\\inner.txt", "many 128 ",
-                                      "partly 0 ", "spoiled 0 "}));
+                                      "partly 0 ", "scattered 0 ", "spoiled 0 "}));
 
   const std::unique_ptr<rio_dir> many(root->open_dir(u"many"));
   size_t count = 0;
@@ -151,6 +151,29 @@ TEST_F(ReFS, DamagedPagesAreNoticed) {
   ASSERT_TRUE(Mount());
   EXPECT_EQ(Read(u"Checked"), "error " + std::to_string(file_errors::kFileCorrupted.code));
   EXPECT_EQ(Read(u"partly").size(), 50000u);
+}
+
+TEST_F(ReFS, AFailedReadHarmsNoOther) {
+  for (uint64_t failing = 0; failing < 10; ++failing) {
+    ASSERT_TRUE(Mount());
+    const std::unique_ptr<ri_file> file(root->open_file(u"scattered", true));
+    ASSERT_TRUE(file);
+    disk->Fail(Fdisk::IoOperation::kRead, failing);
+    std::string text(file->size(), 'x');
+    int failures = 0;
+    for (uint64_t position = 0; position < text.size();) {
+      uint64_t done = 0;
+      file->seek_set(position);
+      file->read(&text[position], std::min<uint64_t>(16384, text.size() - position), done);
+      if (file->take_error()) {
+        ASSERT_EQ(++failures, 1) << "read " << failing;
+      } else {
+        position += done;
+      }
+    }
+    EXPECT_EQ(failures, 1);
+    EXPECT_EQ(text, Content("scattered", 80000));
+  }
 }
 
 void ReadAll(rio_dir& folder, int depth) {
