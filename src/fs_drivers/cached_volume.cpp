@@ -3,18 +3,24 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <mutex>
-#include <vector>
+#include <limits>
+#include <tuple>
 
 #include "fs_drivers/failure.h"
-#include "fs_drivers/file_system_cache.h"
+
+// --- Blocks -------------------------------------------------------------------------------------
+
+BlockRef::BlockRef(CachedBlock& block) noexcept : block_(&block) {
+  CachedVolume& volume = block.volume;
+  if (block.references++ == 0) volume.used_.splice(volume.used_.end(), volume.idle_, block.place);
+}
 
 BlockRef::BlockRef(const BlockRef& other) noexcept : block_(other.block_) {
-  if (block_) FileSystemCache::Shared().AddReference(*block_);
+  if (block_) ++block_->references;
 }
 
 BlockRef::~BlockRef() {
-  if (block_) FileSystemCache::Shared().Release(*block_);
+  if (block_) block_->volume.Release(*block_);
 }
 
 std::span<uint8_t> BlockRef::bytes() const { return {block_->memory.get(), block_->size}; }
@@ -27,7 +33,8 @@ uint64_t BlockRef::first_sector() const { return block_->first; }
 
 void BlockRef::MarkDirty() const {
   block_->dirty = true;
-  block_->last_change = ++block_->volume.changes_;
+  block_->units_marked = false;
+  block_->last_change = ++block_->volume.time_;
 }
 
 void BlockRef::MarkAsAllocationMap(bool is_map) const { block_->is_allocation_map = is_map; }
@@ -38,54 +45,92 @@ CachedVolume::CachedVolume(Fdisk::SimpleDisk& device, uint64_t first_sector, uin
       device_start_(first_sector),
       sector_count_(sector_count),
       sector_size_(device.GetSectorSize()),
-      block_extra_bytes_(block_extra_bytes),
-      cache_(FileSystemCache::Shared()) {}
+      block_extra_bytes_(block_extra_bytes) {}
 
-CachedVolume::~CachedVolume() {
-  std::lock_guard lock(cache_.Lock());
-  while (!blocks_.empty()) cache_.Erase(*blocks_.begin()->second);
-}
+CachedVolume::~CachedVolume() = default;
 
 BlockRef CachedVolume::GetBlock(uint64_t first, uint64_t count, Fill fill) {
-  {
-    std::lock_guard lock(cache_.Lock());
-    const auto found = blocks_.find(first);
-    if (found != blocks_.end() && found->second->count >= count) {
-      return cache_.Reference(*found->second);
-    }
-  }
+  const auto found = blocks_.find(first);
+  if (found != blocks_.end() && found->second->count >= count) return BlockRef(*found->second);
   RequireInside(first, count);
   MakeRoomFor(first, count);
-  auto block = std::make_unique<CachedBlock>(*this, first, count, block_extra_bytes_);
-  if (fill == Fill::kRead) ReadDevice(block->memory.get(), first, count);
+  auto made = std::make_unique<CachedBlock>(*this, first, count, sector_size_, block_extra_bytes_);
+  // A change must be able to bring back what was there.
+  if (fill == Fill::kRead || log_.active()) ReadDevice(made->memory.get(), first, count);
 
-  std::unique_lock lock(cache_.Lock());
-  BlockRef result = cache_.Insert(std::move(block));
-  lock.unlock();
+  CachedBlock& block = *made;
+  block.place = idle_.insert(idle_.end(), &block);
+  try {
+    blocks_.emplace(first, std::move(made));
+  } catch (...) {
+    idle_.pop_back();
+    throw;
+  }
+  memory_ += block.Charge();
+  BlockRef result(block);
   StayWithinBudget();
   return result;
 }
 
-void CachedVolume::PrepareBlockWrite(const BlockRef& block) { BeginWriting(block.first_sector()); }
+void CachedVolume::Release(CachedBlock& block) noexcept {
+  if (--block.references > 0) return;
+  idle_.splice(idle_.end(), used_, block.place);
+  if (memory_ > kBudget && !block.dirty) Erase(block);
+}
+
+void CachedVolume::Erase(CachedBlock& block) {
+  memory_ -= block.Charge();
+  idle_.erase(block.place);
+  blocks_.erase(block.first);
+}
 
 void CachedVolume::DropBlock(uint64_t first) {
-  std::lock_guard lock(cache_.Lock());
   const auto found = blocks_.find(first);
-  if (found != blocks_.end() && found->second->references == 0) cache_.Erase(*found->second);
+  if (found != blocks_.end() && found->second->references == 0) Erase(*found->second);
 }
 
-void CachedVolume::RekeyBlock(const BlockRef& ref, uint64_t new_first) {
-  CachedBlock& block = *ref.block_;
-  if (new_first != block.first) {
-    RequireInside(new_first, block.count);
-    MakeRoomFor(new_first, block.count);
-    std::lock_guard lock(cache_.Lock());
-    auto node = blocks_.extract(block.first);
-    node.key() = block.first = new_first;
-    blocks_.insert(std::move(node));
+CachedBlock* CachedVolume::FirstBlockWithin(uint64_t first, uint64_t count) const {
+  const auto after = blocks_.upper_bound(first);
+  if (after != blocks_.begin()) {
+    CachedBlock& before = *std::prev(after)->second;
+    if (before.End() > first) return &before;
   }
-  ref.MarkDirty();
+  return after != blocks_.end() && after->first < first + count ? after->second.get() : nullptr;
 }
+
+void CachedVolume::MakeRoomFor(uint64_t first, uint64_t count) {
+  while (CachedBlock* block = FirstBlockWithin(first, count)) {
+    if (block->references > 0) Fail(Here(), file_errors::kFileCorrupted);
+    if (block->dirty) WriteDirtyBlocks(0, sector_count_);
+    Erase(*block);
+  }
+}
+
+void CachedVolume::StayWithinBudget() {
+  if (ForgetIdleBlocks()) return;
+  try {
+    WriteDirtyBlocks(0, sector_count_);
+  } catch (const Common::Error& error) {
+    write_back_error_ = error;
+  }
+  ForgetIdleBlocks();
+}
+
+// Answers false when blocks have to be written first. After a failure the dirty ones stay until
+// somebody flushes and hears of it.
+bool CachedVolume::ForgetIdleBlocks() {
+  for (auto next = idle_.begin(); memory_ > kBudget && next != idle_.end();) {
+    CachedBlock& block = **next++;
+    if (!block.dirty) {
+      Erase(block);
+    } else if (!write_back_error_) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// --- Runs of sectors ----------------------------------------------------------------------------
 
 void CachedVolume::ReadSectors(void* buffer, uint64_t first, uint64_t count) {
   if (count > 0) RequireInside(first, count);
@@ -106,9 +151,11 @@ void CachedVolume::WriteSectors(const void* buffer, uint64_t first, uint64_t cou
   if (count == 0) return;
   RequireInside(first, count);
   BeginWriting(first);
+  WaitForReleased(first, count);
   for (auto* from = static_cast<const uint8_t*>(buffer); count > 0;) {
     const Piece piece = NextPiece(first, count);
     if (piece.block) {
+      PrepareBlockWrite(piece.block);
       std::memcpy(piece.bytes.data(), from, piece.bytes.size());
       piece.block.MarkDirty();
     } else {
@@ -121,26 +168,86 @@ void CachedVolume::WriteSectors(const void* buffer, uint64_t first, uint64_t cou
 }
 
 CachedVolume::Piece CachedVolume::NextPiece(uint64_t first, uint64_t count) {
-  std::lock_guard lock(cache_.Lock());
   CachedBlock* block = FirstBlockWithin(first, count);
   if (!block) return {{}, {}, count};
   if (block->first > first) return {{}, {}, block->first - first};
 
   const uint64_t length = std::min(block->End() - first, count);
-  BlockRef ref = cache_.Reference(*block);
+  BlockRef ref(*block);
   const auto bytes =
       ref.bytes().subspan((first - block->first) * sector_size_, length * sector_size_);
   return {std::move(ref), bytes, length};
 }
 
-void CachedVolume::FlushBlocks(uint64_t first, uint64_t count) {
-  WriteDirtyBlocks(first, count, /*referenced_too=*/true);
+void CachedVolume::RequireInside(uint64_t first, uint64_t count) const {
+  if (count == 0 || count > sector_count_ || first > sector_count_ - count) {
+    Fail(Here(), file_errors::kFileCorrupted);
+  }
 }
+
+// --- Changes ------------------------------------------------------------------------------------
+
+void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
+  CachedBlock& block = *ref;
+  BeginWriting(block.first);
+  WaitForReleased(block.first, block.count);
+  if (!block.is_allocation_map) {
+    const uint64_t rank = log_.step();
+    if (block.dirty && block.awaited && block.rank < rank) WriteUpToRank(block.rank);
+    if (!block.dirty) block.awaited = false;
+    block.rank = block.dirty ? std::max(block.rank, rank) : rank;
+  }
+  log_.Remember(ref);
+}
+
+void CachedVolume::KeepChange() {
+  log_.Keep();
+  if (log_.active()) return;
+  for (const auto& [first, end] : releasing_) Add(released_, first, end);
+  releasing_.clear();
+}
+
+void CachedVolume::UndoChange() noexcept {
+  uint64_t top = 0;
+  for (const auto& [sector, block] : blocks_) top = std::max(top, block->rank);
+  log_.Undo(top);
+  if (!log_.active()) releasing_.clear();
+}
+
+void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {
+  Add(log_.active() ? releasing_ : released_, first, first + count);
+}
+
+void CachedVolume::Add(SectorRuns& runs, uint64_t first, uint64_t end) {
+  auto next = runs.upper_bound(first);
+  if (next != runs.begin() && std::prev(next)->second >= first) {
+    --next;
+    first = next->first;
+  }
+  while (next != runs.end() && next->first <= end) {
+    end = std::max(end, next->second);
+    next = runs.erase(next);
+  }
+  runs.emplace_hint(next, first, end);
+}
+
+void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
+  const auto after = released_.lower_bound(first + count);
+  if (after != released_.begin() && std::prev(after)->second > first) {
+    WriteDirtyBlocks(0, sector_count_);
+  }
+}
+
+// --- Writing ------------------------------------------------------------------------------------
 
 void CachedVolume::FlushCache() {
   const Common::Error earlier = std::exchange(write_back_error_, {});
-  FlushBlocks(0, sector_count_);
+  WriteDirtyBlocks(0, sector_count_);
   if (earlier) throw earlier;
+}
+
+void CachedVolume::FlushBlocks(uint64_t first, uint64_t count) {
+  WriteDirtyBlocks(first, std::min(sector_count_, first + count));
 }
 
 void CachedVolume::Sync() {
@@ -149,108 +256,115 @@ void CachedVolume::Sync() {
   if (status) Fail(Here(), file_errors::kWriteFailed, std::move(status));
 }
 
-void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too) {
+void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t end) {
+  std::vector<Image> images;
+  std::vector<BlockRef> maps;
+  for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
+    CachedBlock& block = *i->second;
+    if (!block.dirty) continue;
+    ChangeLog::Before* const before = log_.Find(block);
+    if (block.is_allocation_map) {
+      if (!before) maps.emplace_back(block);
+    } else if (!before) {
+      images.push_back({BlockRef(block),
+                        {block.memory.get(), block.size},
+                        block.rank,
+                        block.last_change,
+                        nullptr});
+    } else if (before->dirty && !before->IsOnDevice()) {
+      images.push_back({BlockRef(block), before->bytes, before->rank, before->last_change, before});
+    }
+  }
+  MarkNewUnits();
+  WriteInOrder(std::move(images));
   Attempts attempts;
-  const auto write = [&](bool maps) {
-    ForEachDirtyBlock(
-        first, count,
-        [&](const CachedBlock& block) {
-          return block.is_allocation_map == maps && (referenced_too || block.references == 0);
-        },
-        [&](const BlockRef& block) { attempts.Try([&] { WriteBack(block); }); });
-  };
-  // Units are in use before anything refers to them, and until nothing does.
-  ForEachDirtyBlock(
-      0, sector_count_, [](const CachedBlock& block) { return block.is_allocation_map; },
-      [&](const BlockRef& map) { attempts.Try([&] { MarkNewUnits(map); }); });
-  write(/*maps=*/false);
-  write(/*maps=*/true);
+  for (const BlockRef& map : maps) attempts.Try([&] { StoreMap(map); });
   attempts.ThrowFailure();
+  if (first == 0 && end == sector_count_) released_.clear();
 }
 
-// Visits the dirty blocks that start in a range and for which `is_wanted` holds, in the order of
-// their last changes.
-template <typename Condition, typename Visitor>
-void CachedVolume::ForEachDirtyBlock(uint64_t first, uint64_t count, Condition is_wanted,
-                                     Visitor visit) {
-  const uint64_t end = count > ~first ? ~uint64_t{0} : first + count;
-  std::vector<BlockRef> dirty;
-  {
-    std::lock_guard lock(cache_.Lock());
-    dirty.reserve(blocks_.size());  // a reference that finds no room would wait for the lock
-    for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
-      if (i->second->dirty && is_wanted(*i->second)) dirty.push_back(cache_.Reference(*i->second));
+void CachedVolume::WriteUpToRank(uint64_t rank) {
+  std::vector<Image> images;
+  for (const auto& [sector, block] : blocks_) {
+    if (!block->dirty || block->is_allocation_map || block->rank > rank) continue;
+    images.push_back({BlockRef(*block),
+                      {block->memory.get(), block->size},
+                      block->rank,
+                      block->last_change,
+                      nullptr});
+  }
+  MarkNewUnits();
+  WriteInOrder(std::move(images));
+}
+
+// Units are in use before anything refers to them, and until nothing does.
+void CachedVolume::MarkNewUnits() {
+  std::vector<uint8_t> stored, both;
+  for (const auto& [sector, block] : blocks_) {
+    if (!block->dirty || !block->is_allocation_map || block->units_marked) continue;
+    const std::span<const uint8_t> present(block->memory.get(), block->size);
+    stored.resize(present.size());
+    both.resize(present.size());
+    ReadDevice(stored.data(), block->first, block->count);
+    std::ranges::transform(stored, present, both.begin(), std::bit_or());
+    if (std::ranges::equal(both, present)) {  // nothing became free
+      StoreMap(BlockRef(*block));
+    } else if (both != stored) {
+      StoreBlocks(block->first, both);
+    }
+    block->units_marked = true;
+  }
+}
+
+void CachedVolume::StoreMap(const BlockRef& map) {
+  StoreBlocks(map.first_sector(), map.bytes());
+  map->dirty = false;
+  ++map->writes;
+}
+
+void CachedVolume::WriteInOrder(std::vector<Image> images) {
+  constexpr size_t kMostAtOnce = 1 << 20;
+  std::ranges::sort(images, {},
+                    [](const Image& image) { return std::pair(image.rank, image.last_change); });
+  Attempts attempts;
+  for (size_t first = 0; first < images.size();) {
+    size_t end = first + 1, size = images[first].bytes.size();
+    while (end < images.size() && images[end].rank == images[first].rank &&
+           images[end].block->first == images[end - 1].block->End() && size < kMostAtOnce) {
+      size += images[end++].bytes.size();
+    }
+    attempts.Try([&] { Write(std::span(images).subspan(first, end - first)); });
+    if (end == images.size() || images[end].rank != images[first].rank) attempts.ThrowFailure();
+    first = end;
+  }
+}
+
+void CachedVolume::Write(std::span<const Image> neighbours) {
+  const uint64_t first = neighbours[0].block->first;
+  if (neighbours.size() == 1) {
+    StoreBlocks(first, neighbours[0].bytes);
+  } else {
+    std::vector<uint8_t> together;
+    for (const Image& image : neighbours) {
+      together.insert(together.end(), image.bytes.begin(), image.bytes.end());
+    }
+    StoreBlocks(first, together);
+  }
+  for (const Image& image : neighbours) {
+    if (image.before) {
+      image.before->dirty = false;
+    } else {
+      image.block->dirty = false;
+      ++image.block->writes;
     }
   }
-  std::ranges::sort(dirty, {}, [](const BlockRef& block) { return block.block_->last_change; });
-  for (const BlockRef& block : dirty) visit(block);
 }
 
-void CachedVolume::MarkNewUnits(const BlockRef& map) {
-  const std::span<const uint8_t> present = map.bytes();
-  std::vector<uint8_t> stored(present.size());
-  ReadDevice(stored.data(), map.first_sector(), map.block_->count);
-  std::vector<uint8_t> both(present.size());
-  std::ranges::transform(stored, present, both.begin(), std::bit_or());
-  if (std::ranges::equal(both, present)) {  // nothing became free
-    WriteBack(map);
-  } else if (both != stored) {
-    StoreBlock(map.first_sector(), both);
-  }
+void CachedVolume::StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) {
+  WriteDevice(bytes.data(), first, bytes.size() / sector_size_);
 }
 
-void CachedVolume::WriteBack(const BlockRef& block) {
-  StoreBlock(block.first_sector(), block.bytes());
-  block.block_->dirty = false;
-}
-
-void CachedVolume::StayWithinBudget() {
-  {
-    std::lock_guard lock(cache_.Lock());
-    // After a failure the dirty blocks stay until somebody flushes and hears of it.
-    if (cache_.Shrink(write_back_error_ ? nullptr : this)) return;
-  }
-  try {
-    WriteDirtyBlocks(0, sector_count_, /*referenced_too=*/false);
-  } catch (const Common::Error& error) {
-    write_back_error_ = error;
-  }
-  std::lock_guard lock(cache_.Lock());
-  cache_.Shrink(nullptr);
-}
-
-void CachedVolume::MakeRoomFor(uint64_t first, uint64_t count) {
-  for (;;) {
-    BlockRef dirty;
-    {
-      std::lock_guard lock(cache_.Lock());
-      CachedBlock* block = FirstBlockWithin(first, count);
-      if (!block) return;
-      if (block->references > 0) Fail(Here(), file_errors::kFileCorrupted);
-      if (!block->dirty) {
-        cache_.Erase(*block);
-        continue;
-      }
-      dirty = cache_.Reference(*block);
-    }
-    WriteBack(dirty);
-  }
-}
-
-CachedBlock* CachedVolume::FirstBlockWithin(uint64_t first, uint64_t count) const {
-  const auto after = blocks_.upper_bound(first);
-  if (after != blocks_.begin()) {
-    CachedBlock& before = *std::prev(after)->second;
-    if (before.End() > first) return &before;
-  }
-  return after != blocks_.end() && after->first < first + count ? after->second.get() : nullptr;
-}
-
-void CachedVolume::RequireInside(uint64_t first, uint64_t count) const {
-  if (count == 0 || count > sector_count_ || first > sector_count_ - count) {
-    Fail(Here(), file_errors::kFileCorrupted);
-  }
-}
+// --- The device ---------------------------------------------------------------------------------
 
 void CachedVolume::ReadThrough(std::unique_ptr<resizer::BlockRemapDisk> replay) {
   replay_ = std::move(replay);
@@ -275,10 +389,6 @@ void CachedVolume::BeginWriting(uint64_t sector) {
   device_.Io(status, Fdisk::IoOperation::kWrite, device_start_ + sector, present.data(), 1);
   if (status) Fail(Here(), file_errors::kReadOnly, std::move(status));
   written_ = true;
-}
-
-void CachedVolume::StoreBlock(uint64_t first, std::span<const uint8_t> bytes) {
-  WriteDevice(bytes.data(), first, bytes.size() / sector_size_);
 }
 
 void CachedVolume::ReadDevice(void* buffer, uint64_t first, uint64_t count) {

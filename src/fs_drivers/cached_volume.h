@@ -10,62 +10,45 @@
 // from the start of the volume; buffers need no alignment. Whatever is read sees what was written
 // before, through a block or not. Everything here throws Common::Error.
 //
-// One volume is used by one thread at a time (a driver's object lock sees to that). All volumes
-// share one budget of memory, and different volumes may be used at once.
+// How a volume changes, so that it is sound wherever writing stops:
+//
+//   Change([&] {             // all of it, or nothing when a step throws
+//     StoreInode();          // in any order
+//     KeepOrder();           // the inode is on the device before the name
+//     StoreName();
+//   });
+//
+// - What must be on the device before what: a thing before that which leads to it, and the last way
+//   to a thing gone before the thing itself is. A new name comes before the old one goes.
+// - Units that are in use are so in the allocation maps on the device at any time; the maps' blocks
+//   are marked as such and need no KeepOrder().
+// - Sectors that an earlier change gave up (ReleaseSectors) are not written to while anything on
+// the
+//   device still leads there.
+// - Blocks are otherwise written in the order of their last changes. Neighbours that were changed
+//   one after the other go out in one write, so a structure of several blocks is stored as one.
+//
+// One volume is used by one thread at a time (a driver's object lock sees to that).
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <map>
 #include <memory>
 #include <span>
-#include <utility>
+#include <type_traits>
+#include <vector>
 
+#include "fs_drivers/cached_block.h"
+#include "fs_drivers/change_log.h"
 #include "fs_formats/sector_device.h"
 #include "fs_processors/block_remap_disk.h"
 #include "kernel/errors/error.h"
 
-class CachedBlock;
-class FileSystemCache;
-
-// Keeps a cached block in memory and gives access to its bytes. Must not outlive its volume.
-class BlockRef {
- public:
-  BlockRef() = default;
-  BlockRef(const BlockRef& other) noexcept;
-  BlockRef(BlockRef&& other) noexcept : block_(other.block_) { other.block_ = nullptr; }
-  BlockRef& operator=(BlockRef other) noexcept {
-    std::swap(block_, other.block_);
-    return *this;
-  }
-  ~BlockRef();
-
-  explicit operator bool() const { return block_ != nullptr; }
-
-  // Of the whole block; at least as long as was asked for.
-  std::span<uint8_t> bytes() const;
-  // Bytes that the driver keeps with the block, as many as it asked for at construction. They are
-  // zero whenever the block has come anew from the device, and never reach it.
-  std::span<uint8_t> extra() const;
-  uint64_t first_sector() const;
-
-  // The block's present bytes will be written at the next flush, or earlier once nobody refers to
-  // it.
-  void MarkDirty() const;
-
-  // The block has a bit for each unit of the volume that is in use. It is written so that whatever
-  // the volume refers to is in use on the device at any time, wherever a flush may end.
-  void MarkAsAllocationMap(bool is_map = true) const;
-
- private:
-  friend class CachedVolume;
-  friend class FileSystemCache;
-  explicit BlockRef(CachedBlock* block) : block_(block) {}
-
-  CachedBlock* block_ = nullptr;
-};
-
 class CachedVolume {
  public:
+  static constexpr uint64_t kBudget = 4 << 20;  // bytes of blocks that nobody refers to
+
   enum class Fill { kRead, kNone };  // kNone: the caller overwrites the whole block
 
   CachedVolume(const CachedVolume&) = delete;
@@ -85,20 +68,50 @@ class CachedVolume {
   // Forgets the block that starts at `first`, written or not, unless somebody refers to it.
   void DropBlock(uint64_t first);
 
-  // Moves a block's contents to another place; they are written there.
-  void RekeyBlock(const BlockRef& block, uint64_t new_first);
-
-  // Any number of sectors, whether blocks hold some of them or not.
+  // Any number of sectors, whether blocks hold some of them or not. What goes straight to the
+  // device is not undone with a change.
   void ReadSectors(void* buffer, uint64_t first, uint64_t count);
   void WriteSectors(const void* buffer, uint64_t first, uint64_t count);
 
-  // Writes the dirty blocks that start in a range, in the order of their last changes: what a
-  // driver changes first is on the device before what leads there, wherever the device dies.
-  // Allocation maps are apart, see there. A block stays dirty until it is written. The first
-  // failure is thrown after all others were tried.
-  void FlushBlocks(uint64_t first, uint64_t count);
-  // All dirty blocks. Also throws what failed when blocks had to be written earlier to make room.
+  // All or nothing: when `steps` throws, every block that it changed holds its former bytes again.
+  // Changes nest.
+  template <typename Steps>
+  auto Change(Steps steps) -> decltype(steps()) {
+    log_.Begin();
+    try {
+      if constexpr (std::is_void_v<decltype(steps())>) {
+        steps();
+        KeepChange();
+      } else {
+        auto result = steps();
+        KeepChange();
+        return result;
+      }
+    } catch (...) {
+      UndoChange();
+      throw;
+    }
+  }
+  // Moves whenever a change was undone: who keeps anything read from blocks reads it again.
+  uint64_t undone() const { return log_.undone(); }
+
+  // What the outermost change has changed so far reaches the device before anything that it changes
+  // from here on. A block that would have to be there both before and after another one is written
+  // at once, as it is.
+  void KeepOrder() { log_.BeginStep(); }
+
+  // Writes at once what has changed so far, the present change's steps as they are.
+  void StoreSteps() { WriteUpToRank(~uint64_t{0}); }
+
+  // To be called when nothing leads to these sectors any more.
+  void ReleaseSectors(uint64_t first, uint64_t count);
+
+  // Writes all dirty blocks. Within a change, the volume as it was before the outermost one. Where
+  // one fails, nothing is written that has to come after it; all that is not written stays dirty.
+  // Also throws what failed when blocks had to be written earlier to make room.
   void FlushCache();
+  // Those that start in a range.
+  void FlushBlocks(uint64_t first, uint64_t count);
 
   // Makes durable what has reached the device.
   void Sync();
@@ -117,15 +130,17 @@ class CachedVolume {
   // Called before the volume's first change. A driver that refuses every change throws here.
   virtual void Commit();
 
-  // Writes a dirty block to its place. A driver that keeps copies of it writes each.
-  virtual void StoreBlock(uint64_t first, std::span<const uint8_t> bytes);
+  // Writes dirty blocks, one or several that follow each other, to their place. A driver that keeps
+  // copies of some sectors writes each.
+  virtual void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes);
 
-  // Straight to the device, past the blocks; for StoreBlock.
+  // Straight to the device, past the blocks; for StoreBlocks.
   void WriteDevice(const void* buffer, uint64_t first, uint64_t count);
 
  private:
   friend class BlockRef;
-  friend class FileSystemCache;
+
+  using SectorRuns = std::map<uint64_t, uint64_t>;  // first to end, none touch
 
   // A part of a run of sectors: within one block, or on the device up to the next block.
   struct Piece {
@@ -133,16 +148,34 @@ class CachedVolume {
     std::span<uint8_t> bytes;  // of the block
     uint64_t count = 0;        // sectors
   };
+  // What is to be written of a block.
+  struct Image {
+    BlockRef block;
+    std::span<const uint8_t> bytes;
+    uint64_t rank;
+    uint64_t last_change;
+    ChangeLog::Before* before;  // that the bytes come from, if any
+  };
 
   Piece NextPiece(uint64_t first, uint64_t count);
   CachedBlock* FirstBlockWithin(uint64_t first, uint64_t count) const;
   void MakeRoomFor(uint64_t first, uint64_t count);
   void StayWithinBudget();
-  void WriteDirtyBlocks(uint64_t first, uint64_t count, bool referenced_too);
-  template <typename Condition, typename Visitor>
-  void ForEachDirtyBlock(uint64_t first, uint64_t count, Condition is_wanted, Visitor visit);
-  void MarkNewUnits(const BlockRef& map);
-  void WriteBack(const BlockRef& block);
+  bool ForgetIdleBlocks();
+  void Erase(CachedBlock& block);
+  void Release(CachedBlock& block) noexcept;
+
+  void KeepChange();
+  void UndoChange() noexcept;
+  void WriteDirtyBlocks(uint64_t first, uint64_t end);
+  void WriteUpToRank(uint64_t rank);
+  void MarkNewUnits();
+  void StoreMap(const BlockRef& map);
+  void WriteInOrder(std::vector<Image> images);
+  void Write(std::span<const Image> neighbours);
+  void WaitForReleased(uint64_t first, uint64_t count);
+  static void Add(SectorRuns& runs, uint64_t first, uint64_t end);
+
   void BeginWriting(uint64_t sector);
   void ReadDevice(void* buffer, uint64_t first, uint64_t count);
   void RequireInside(uint64_t first, uint64_t count) const;
@@ -154,9 +187,14 @@ class CachedVolume {
   const uint32_t sector_size_;
   const uint32_t block_extra_bytes_;
   bool written_ = false;            // the device has taken a write
-  uint64_t changes_ = 0;            // of blocks, as each was marked dirty
+  uint64_t time_ = 0;               // of the last change of a block
   Common::Error write_back_error_;  // of a block that had to make room
 
-  FileSystemCache& cache_;
-  std::map<uint64_t, std::unique_ptr<CachedBlock>> blocks_;  // by first sector; the cache's lock
+  std::map<uint64_t, std::unique_ptr<CachedBlock>> blocks_;  // by first sector
+  std::list<CachedBlock*> used_;
+  std::list<CachedBlock*> idle_;  // nobody refers to them; longest unused first
+  uint64_t memory_ = 0;           // of all blocks
+  SectorRuns released_;           // given up since the last flush
+  SectorRuns releasing_;          // likewise, by the present change
+  ChangeLog log_;
 };

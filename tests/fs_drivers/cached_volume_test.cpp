@@ -1,8 +1,7 @@
 #include "fs_drivers/cached_volume.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include <thread>
 
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/recording_disk.h"
@@ -23,7 +22,7 @@ struct Volume : CachedVolume {
 class CachedVolumeTest : public testing::Test {
  protected:
   // Puts `value` into every byte of a cached block.
-  BlockRef Change(uint64_t first, uint64_t count, uint8_t value) {
+  BlockRef Fill(uint64_t first, uint64_t count, uint8_t value) {
     BlockRef block = volume.GetBlock(first, count);
     volume.PrepareBlockWrite(block);
     std::ranges::fill(block.bytes(), value);
@@ -44,7 +43,7 @@ class CachedVolumeTest : public testing::Test {
 };
 
 TEST_F(CachedVolumeTest, SectorRunsSeeBlocksAndGoThroughThem) {
-  Change(4, 4, 1);
+  Fill(4, 4, 1);
   std::vector<uint8_t> run(512 * 8, 9);
   volume.ReadSectors(run.data(), 2, 8);  // 2 before the block, the block, 2 behind
   EXPECT_EQ(run[2 * 512 - 1], 0);
@@ -61,7 +60,7 @@ TEST_F(CachedVolumeTest, SectorRunsSeeBlocksAndGoThroughThem) {
 }
 
 TEST_F(CachedVolumeTest, BlocksNeverOverlap) {
-  Change(0, 1, 1);
+  Fill(0, 1, 1);
   const BlockRef cluster = volume.GetBlock(0, 8);
   EXPECT_EQ(cluster.bytes().size(), 8 * 512u);
   EXPECT_EQ(cluster.bytes()[0], 1) << "the short block was written before it left";
@@ -70,20 +69,8 @@ TEST_F(CachedVolumeTest, BlocksNeverOverlap) {
   EXPECT_EQ(CodeOf([&] { volume.GetBlock(0, 16); }), file_errors::kFileCorrupted.code);
 }
 
-TEST_F(CachedVolumeTest, RekeyedBlockIsWrittenToItsNewPlaceOnly) {
-  const BlockRef moved = Change(8, 4, 1);
-  Change(100, 4, 7);
-  volume.RekeyBlock(moved, 100);
-  volume.FlushCache();
-  EXPECT_EQ(OnDisk(8), 0);
-  EXPECT_EQ(OnDisk(100), 1);
-
-  const BlockRef used = volume.GetBlock(200, 4);
-  EXPECT_EQ(CodeOf([&] { volume.RekeyBlock(moved, 200); }), file_errors::kFileCorrupted.code);
-}
-
 TEST_F(CachedVolumeTest, DroppedBlockIsForgottenUnlessUsed) {
-  BlockRef block = Change(8, 4, 1);
+  BlockRef block = Fill(8, 4, 1);
   volume.DropBlock(8);
   EXPECT_EQ(Seen(8), 1);
   block = {};
@@ -101,7 +88,7 @@ TEST_F(CachedVolumeTest, ReadOnlyDeviceRefusesTheFirstChange) {
 }
 
 TEST_F(CachedVolumeTest, FailedWriteIsReportedAndTriedAgain) {
-  for (uint64_t sector : {8, 16, 24}) Change(sector, 1, 1);
+  for (uint64_t sector : {8, 16, 24}) Fill(sector, 1, 1);
   disk.Fail(Fdisk::IoOperation::kWrite, 1);
   EXPECT_EQ(CodeOf([&] { volume.FlushCache(); }), file_errors::kWriteFailed.code);
   EXPECT_EQ(OnDisk(8), 1);
@@ -116,12 +103,12 @@ TEST_F(CachedVolumeTest, AllocationMapsAreNeverBehind) {
   constexpr uint64_t kMap = 100;
   for (const bool is_before : {false, true}) {
     const uint64_t other = is_before ? kMap - 1 : kMap + 1;
-    Change(kMap, 1, 0b0011).MarkAsAllocationMap();
-    Change(other, 1, 1);
+    Fill(kMap, 1, 0b0011).MarkAsAllocationMap();
+    Fill(other, 1, 1);
     volume.FlushCache();
 
-    Change(kMap, 1, 0b0110);
-    Change(other, 1, 2);
+    Fill(kMap, 1, 0b0110);
+    Fill(other, 1, 2);
     disk.FailForGood(Fdisk::IoOperation::kWrite, 1);
     EXPECT_EQ(CodeOf([&] { volume.FlushCache(); }), file_errors::kWriteFailed.code);
     EXPECT_EQ(OnDisk(other), 1);
@@ -134,6 +121,89 @@ TEST_F(CachedVolumeTest, AllocationMapsAreNeverBehind) {
     volume.FlushCache();
     EXPECT_EQ(OnDisk(kMap), 0b0110);
   }
+}
+
+TEST_F(CachedVolumeTest, ChangesAreWholeOrUndone) {
+  Fill(8, 1, 1);
+  const uint64_t undone = volume.undone();
+  volume.Change([&] {
+    Fill(8, 1, 2);
+    EXPECT_THROW(volume.Change([&] {
+      Fill(8, 1, 3);
+      Fill(16, 1, 3);
+      throw Common::Error(Here(), file_errors::kDiskFull);
+    }),
+                 Common::Error);
+    EXPECT_EQ(Seen(8), 2);
+    EXPECT_EQ(Seen(16), 0);
+    EXPECT_GT(volume.undone(), undone);
+    volume.FlushCache();
+    EXPECT_EQ(OnDisk(8), 1) << "what was there before the change";
+  });
+  volume.FlushCache();
+  EXPECT_EQ(OnDisk(8), 2);
+  EXPECT_EQ(OnDisk(16), 0);
+}
+
+// A name leads to an inode. Whichever write is the last, no state that must not be is on the disk.
+TEST_F(CachedVolumeTest, StepsReachTheDeviceInTheirOrder) {
+  constexpr uint64_t kInode = 100, kName = 8;
+  disk.ForgetWrites();
+  for (uint64_t last = 0; last < 12; ++last) {
+    Fill(kInode, 1, 0);
+    Fill(kName, 1, 0);
+    volume.FlushCache();
+    disk.FailForGood(Fdisk::IoOperation::kWrite, last);
+    try {
+      volume.Change([&] {
+        Fill(kInode, 1, 1);
+        volume.KeepOrder();
+        Fill(kName, 1, 1);
+      });
+      volume.Change([&] {  // and back
+        Fill(kName, 1, 0);
+        volume.KeepOrder();
+        Fill(kInode, 1, 0);
+        if (last % 2 == 0) throw Common::Error(Here(), file_errors::kDiskFull);
+      });
+    } catch (const Common::Error&) {
+    }
+    EXPECT_GE(OnDisk(kInode), OnDisk(kName)) << last;
+    EXPECT_GE(Seen(kInode), Seen(kName)) << last;
+    try {
+      volume.FlushCache();
+    } catch (const Common::Error&) {
+    }
+    EXPECT_GE(OnDisk(kInode), OnDisk(kName)) << last;
+    disk.Heal();
+    volume.FlushCache();
+    EXPECT_EQ(OnDisk(kInode), Seen(kInode)) << last;
+    EXPECT_EQ(OnDisk(kName), Seen(kName)) << last;
+  }
+}
+
+TEST_F(CachedVolumeTest, NeighboursGoOutInOneWrite) {
+  for (uint64_t sector : {10, 11, 12, 20, 13}) Fill(sector, 1, 1);
+  disk.ForgetWrites();
+  volume.FlushCache();
+  EXPECT_THAT(disk.writes(),
+              testing::ElementsAre(SectorRange{kStart + 10, 3}, SectorRange{kStart + 20, 1},
+                                   SectorRange{kStart + 13, 1}));
+}
+
+TEST_F(CachedVolumeTest, SectorsThatWereGivenUpWaitForTheWayThereToGo) {
+  constexpr uint64_t kWay = 8, kThing = 100;
+  Fill(kWay, 1, 1);
+  volume.FlushCache();
+  volume.Change([&] {
+    Fill(kWay, 1, 0);
+    volume.ReleaseSectors(kThing, 8);
+  });
+  const std::vector<uint8_t> sector(512, 1);
+  volume.WriteSectors(sector.data(), kThing + 8, 1);
+  EXPECT_EQ(OnDisk(kWay), 1);
+  volume.WriteSectors(sector.data(), kThing + 7, 1);
+  EXPECT_EQ(OnDisk(kWay), 0);
 }
 
 TEST_F(CachedVolumeTest, SectorsOutsideTheVolumeAreRefused) {
@@ -151,44 +221,18 @@ TEST_F(CachedVolumeTest, SectorsOutsideTheVolumeAreRefused) {
 
 TEST_F(CachedVolumeTest, ChangesLeaveMemoryWhenTheBudgetIsSpent) {
   constexpr uint64_t kBlock = 128;
-  for (uint64_t first = 0; first < 8 * kMegabyte; first += kBlock) Change(first, kBlock, 1);
+  for (uint64_t first = 0; first < 8 * kMegabyte; first += kBlock) Fill(first, kBlock, 1);
   EXPECT_EQ(OnDisk(0), 1);
   for (uint64_t first = 0; first < 8 * kMegabyte; first += kBlock) ASSERT_EQ(Seen(first), 1);
 
   // When that fails, nobody is there to hear it: the next flush tells.
   for (uint64_t first = 0; first < 8 * kMegabyte; first += kBlock) {
     if (first == 2 * kMegabyte) disk.Fail(Fdisk::IoOperation::kWrite, 3);
-    Change(first, kBlock, 2);
+    Fill(first, kBlock, 2);
   }
   EXPECT_EQ(CodeOf([&] { volume.FlushCache(); }), file_errors::kWriteFailed.code);
   for (uint64_t first = 0; first < 8 * kMegabyte; first += kBlock) ASSERT_EQ(OnDisk(first), 2);
   volume.FlushCache();
-}
-
-// Several volumes fight for the one budget, each on its own thread.
-TEST(CachedVolumesTest, ShareTheirMemoryWithoutHarm) {
-  const auto work = [](uint8_t seed) {
-    fixtures::RecordingDisk disk(8 * kMegabyte);
-    Volume volume(disk);
-    uint32_t random = seed;
-    std::vector<uint8_t> expected(1000);
-    for (int step = 0; step < 4000; ++step) {
-      random = random * 1664525 + 1013904223;
-      const uint64_t index = (random >> 8) % expected.size();
-      const BlockRef block = volume.GetBlock(index * 8, 8);
-      ASSERT_EQ(block.bytes()[4095], expected[index]);
-      volume.PrepareBlockWrite(block);
-      block.bytes()[4095] = expected[index] = static_cast<uint8_t>(random >> 24);
-      block.MarkDirty();
-    }
-    volume.FlushCache();
-    for (size_t i = 0; i < expected.size(); ++i) {
-      ASSERT_EQ(disk.Read(kStart + i * 8 + 7, 1)[511], expected[i]);
-    }
-  };
-  std::vector<std::thread> threads;
-  for (uint8_t seed = 1; seed <= 3; ++seed) threads.emplace_back(work, seed);
-  for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace

@@ -52,8 +52,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // The same for blocks that belong to files. No other ones are read or changed through it,
   // whatever a damaged volume says.
   BlockRef GetFileBlock(uint64_t block, Fill fill = Fill::kRead);
-  // Drops what a cached block has not written yet.
-  void ForgetBlock(uint64_t block) { DropBlock(block * BlockSectors()); }
+  void ReleaseBlocks(uint64_t first, uint64_t count) {
+    ReleaseSectors(first * BlockSectors(), count * BlockSectors());
+  }
   // Makes a file's block one of zeros, to be filled and written.
   BlockRef MakeBlock(uint64_t block);
   void ReadBlocks(void* buffer, uint64_t first, uint64_t count);

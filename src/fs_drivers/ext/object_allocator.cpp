@@ -104,8 +104,7 @@ ObjectRun ExtfsBlockAllocator::Allocate(uint64_t most) {
 void ExtfsBlockAllocator::Free(ObjectRun blocks) {
   RequireSound(!driver_.system_blocks().Overlap(blocks.first, blocks.count), Here());
   Return(blocks);
-  // What was still to be written there must not land in somebody else's block.
-  for (uint64_t i = 0; i < blocks.count; ++i) driver_.ForgetBlock(blocks.first + i);
+  driver_.ReleaseBlocks(blocks.first, blocks.count);
 }
 
 BlockRef ExtfsBlockAllocator::LoadGroupBitmap(uint32_t group) {

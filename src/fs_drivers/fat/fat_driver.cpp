@@ -128,7 +128,7 @@ void FATDriver::FreeChain(uint32_t first) {
   for (uint32_t cluster = first; table_.IsCluster(cluster);) {
     const uint32_t next = table_.GetEntry(cluster);
     if (next == 0) return;
-    DropBlock(SectorOf(cluster));
+    ReleaseSectors(SectorOf(cluster), layout_.cluster_size);
     table_.SetEntry(cluster, 0);
     FreeCountChanged(+1);
     cluster = next;
@@ -216,14 +216,17 @@ void FATDriver::StoreChanges() {
   FlushCache();
 }
 
-void FATDriver::StoreBlock(uint64_t first, std::span<const uint8_t> bytes) {
+// What lies in the table goes into its copies, too.
+void FATDriver::StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) {
+  FileSystemDriverWindows::StoreBlocks(first, bytes);
   const uint64_t active = layout_.FatStart(layout_.active_fat);
-  const bool in_table = first >= active && first < active + layout_.sectors_per_fat;
-  if (!in_table || !layout_.mirrored) {
-    FileSystemDriverWindows::StoreBlock(first, bytes);
-    return;
-  }
+  const uint64_t from = std::max(first, active);
+  const uint64_t to =
+      std::min(first + bytes.size() / SectorSize(), active + layout_.sectors_per_fat);
+  if (from >= to || !layout_.mirrored) return;
+  const auto part = bytes.subspan((from - first) * SectorSize(), (to - from) * SectorSize());
   for (uint32_t copy = 0; copy < layout_.fat_count; ++copy) {
-    FileSystemDriverWindows::StoreBlock(first - active + layout_.FatStart(copy), bytes);
+    if (copy == layout_.active_fat) continue;
+    FileSystemDriverWindows::StoreBlocks(from - active + layout_.FatStart(copy), part);
   }
 }

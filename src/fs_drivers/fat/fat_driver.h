@@ -72,7 +72,7 @@ class FATDriver final : public FileSystemDriverWindows {
 
  private:
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
-  void StoreBlock(uint64_t first, std::span<const uint8_t> bytes) override;
+  void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) override;
 
   uint32_t GetFreeClusters();
   void FreeCountChanged(int32_t change);

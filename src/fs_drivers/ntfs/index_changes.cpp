@@ -185,7 +185,7 @@ void Index::Settle() {
   for (auto vcn = givers.rbegin(); vcn != givers.rend(); ++vcn) {
     if (std::ranges::find(released, *vcn) == released.end()) Store(Read(*vcn));
   }
-  driver_.FlushCache();
+  driver_.StoreSteps();
   for (const uint64_t vcn : released) FreeRecord(vcn);
 }
 

@@ -184,7 +184,7 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   driver_.Change([&] {
     driver_.GetFileRecord(entry.reference)->AddFileName(value);
     folder.Add(entry.reference, value);
-    driver_.FlushCache();  // so that the file has a name at any time
+    driver_.StoreSteps();  // so that the file has a name at any time
     RemoveName(entry);
   });
 }

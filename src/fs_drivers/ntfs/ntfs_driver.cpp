@@ -217,15 +217,12 @@ void NTFSDriver::ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> b
 
 void NTFSDriver::WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
                               bool keep_rest, bool is_allocation_map) {
-  // A change must be able to bring back what was there, even if it had become free.
-  const bool read = keep_rest || changes_.active();
   const BlockRef block = GetBlock(lcn * geometry_.cluster_size, geometry_.cluster_size,
-                                  read ? Fill::kRead : Fill::kNone);
+                                  keep_rest ? Fill::kRead : Fill::kNone);
+  block.MarkAsAllocationMap(is_allocation_map);
   PrepareBlockWrite(block);
-  changes_.Remember(block);
   if (!keep_rest) std::ranges::fill(block.bytes(), 0);
   std::ranges::copy(bytes, block.bytes().begin() + offset);
-  block.MarkAsAllocationMap(is_allocation_map);
   block.MarkDirty();
 }
 
@@ -235,7 +232,9 @@ std::vector<BitRun> NTFSDriver::AllocateClusters(uint64_t count) {
 
 void NTFSDriver::FreeClusters(const RunList& runs) {
   for (const Run& run : runs.runs()) {
-    if (!run.is_hole()) clusters_->Free({run.lcn, run.lcn + run.length});
+    if (run.is_hole()) continue;
+    clusters_->Free({run.lcn, run.lcn + run.length});
+    ReleaseSectors(run.lcn * geometry_.cluster_size, run.length * geometry_.cluster_size);
   }
 }
 

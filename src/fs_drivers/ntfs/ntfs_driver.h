@@ -8,12 +8,11 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
 #include "fs_drivers/file_system_driver.h"
-#include "fs_drivers/ntfs/change_log.h"
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ntfs/attribute.h"
 #include "fs_formats/ntfs/boot_sector.h"
@@ -100,22 +99,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
     PrepareToWrite();
-    changes_.Begin();
-    try {
-      if constexpr (std::is_void_v<decltype(steps())>) {
-        steps();
-        changes_.Keep();
-      } else {
-        auto result = steps();
-        changes_.Keep();
-        return result;
-      }
-    } catch (...) {
-      changes_.Undo();
-      throw;
-    }
+    return CachedVolume::Change(std::move(steps));
   }
-  uint64_t undone() const { return changes_.undone(); }
 
   // Clusters. What is written within a change can be undone, but for what WriteSectors writes.
   void ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> bytes);
@@ -141,7 +126,6 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void ReadUpcaseTable();
 
   BootSector geometry_;
-  ChangeLog changes_;
   uint64_t index_changes_ = 0;
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
   bool hides_system_files_ = true;

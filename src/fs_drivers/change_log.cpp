@@ -1,0 +1,62 @@
+#include "fs_drivers/change_log.h"
+
+#include <algorithm>
+
+void ChangeLog::BeginStep() {
+  for (const Images& images : changes_) {
+    for (const auto& [sector, before] : images) {
+      CachedBlock& block = *before.block;
+      if (block.is_allocation_map) continue;
+      block.awaited = true;
+      step_ = std::max(step_, block.rank + 1);
+    }
+  }
+}
+
+void ChangeLog::Remember(const BlockRef& ref) {
+  if (!active() || changes_.back().contains(ref.first_sector())) return;
+  const auto bytes = ref.bytes();
+  const CachedBlock& block = *ref;
+  changes_.back().emplace(block.first, Before{ref,
+                                              {bytes.begin(), bytes.end()},
+                                              block.dirty,
+                                              block.awaited,
+                                              block.rank,
+                                              block.last_change,
+                                              block.writes,
+                                              step_});
+}
+
+void ChangeLog::Keep() {
+  Images images = std::move(changes_.back());
+  changes_.pop_back();
+  if (active()) {
+    changes_.back().merge(images);  // what the outer change has seen is older
+  } else {
+    step_ = 0;
+  }
+}
+
+// What has reached the device goes back in reverse: what came later leads to what came before.
+void ChangeLog::Undo(uint64_t top) noexcept {
+  for (const auto& [sector, before] : changes_.back()) {
+    CachedBlock& block = *before.block;
+    std::ranges::copy(before.bytes, before.block.bytes().begin());
+    const bool is_on_device = before.IsOnDevice();
+    block.dirty = before.dirty || is_on_device;
+    block.units_marked = false;
+    block.awaited = before.awaited || is_on_device;
+    block.rank = is_on_device ? top + 1 + (step_ - before.step) : before.rank;
+  }
+  changes_.pop_back();
+  if (!active()) step_ = 0;
+  ++undone_;
+}
+
+ChangeLog::Before* ChangeLog::Find(const CachedBlock& block) {
+  for (Images& images : changes_) {
+    const auto found = images.find(block.first);
+    if (found != images.end()) return &found->second;
+  }
+  return nullptr;
+}
