@@ -73,6 +73,12 @@ const Partition kPartitions[] = {
      "truncate -s 16M part && mke2fs -q -t ext4 -b 1024 -O ^metadata_csum,^orphan_file,uninit_bg"
      " -d tree part",
      kSpoilExt, kJudgeExt, kSelectExt},
+    {"ReiserFs",
+     "truncate -s 12M part && mkreiserfs -q -f -b 1024 part &&"
+     " python3 -I $fixtures/reiserfs.py part 100 && cp part filled",
+     "",  // the checker notes the time of its visit
+     "cmp part filled && cp part judged &&"
+     " reiserfsck --check -y -q judged 2>&1 | grep 'No corruptions found'"},
 };
 
 class EveryPartition : public testing::TestWithParam<Partition> {

@@ -19,8 +19,8 @@ namespace resizer {
 namespace {
 
 constexpr uint64_t kBytesAtOnce = 1 << 20;
-constexpr uint32_t kUsualJournal = 8192;
-constexpr uint32_t kSmallestJournal = 512;
+// With any other size, even a smaller one, a file system has another magic.
+constexpr uint32_t kStandardJournal = 8192;
 
 // Groups of 8: the bitmap has whole bytes.
 uint32_t CountBlocks(uint64_t sectors, uint32_t block_size) {
@@ -65,17 +65,15 @@ reiserfs::Layout ReiserFSProcessor::LayOutNew(const ResizeParameters& parameters
   if (!std::has_single_bit(block_size) || block_size < 512 || block_size > 8192) {
     throw FormatImpossible(Here());
   }
-  for (;; block_size /= 2) {  // until the smallest journal has room
+  for (;; block_size /= 2) {  // until the journal has room
     if (block_size < 512 || block_size < info_.sector_size) throw FormatImpossible(Here());
     layout.block_size = block_size;
+    // All in front of the tree lies in the first group.
+    layout.journal_size =
+        std::min(layout.GroupSize() - layout.SuperblockBlock() - 3, kStandardJournal);
     layout.block_count = CountBlocks(info_.sector_count, block_size / info_.sector_size);
-    if (layout.block_count == 0) continue;
-    if (Available(layout) >= layout.SuperblockBlock() + kSmallestJournal + 3) break;
+    if (layout.block_count != 0 && Available(layout) > layout.FirstFreeArea()) break;
   }
-  // All in front of the tree lies in the first group.
-  const uint32_t room =
-      std::min(layout.GroupSize(), Available(layout)) - layout.SuperblockBlock() - 3;
-  layout.journal_size = std::min(room, parameters.smallest_size ? kSmallestJournal : kUsualJournal);
   if (parameters.smallest_size) {
     layout.block_count = std::min(layout.block_count, (layout.FirstFreeArea() + 1 + 7) & ~7u);
   }

@@ -161,26 +161,35 @@ TEST(ReiserFS, MovesWithinOneDrive) {
 }
 
 TEST(ReiserFS, FormatsWhatItsToolsTakeForSound) {
-  for (ResizeParameters parameters :
-       {kAsItIs, ResizeParameters{.cluster_size = 2}, ResizeParameters{.smallest_size = true}}) {
-    SCOPED_TRACE(parameters.cluster_size);
-    ReiserImage image(40 * kMiB);
+  struct Case {
+    uint64_t size;
+    ResizeParameters parameters;
+  };
+  for (auto& [size, parameters] : {Case{40 * kMiB, kAsItIs}, Case{40 * kMiB, {.cluster_size = 2}},
+                                   Case{40 * kMiB, {.smallest_size = true}}, Case{30 * kMiB, {}},
+                                   Case{10 * kMiB, {}}, Case{4 * kMiB, {}}}) {
+    SCOPED_TRACE(testing::Message() << size << " " << parameters.cluster_size);
+    ReiserImage image(size);
     RecordingDisk disk(image.path());
-    parameters.kind = FileSystemKind::kReiserFs;
-    parameters.set_label = true;
-    parameters.label = u"NEW";
+    ResizeParameters wanted = parameters;
+    wanted.kind = FileSystemKind::kReiserFs;
+    wanted.set_label = true;
+    wanted.label = u"NEW";
     PartitionInfo info = Place(disk);
-    FormatPartition(info, parameters);
-    if (!parameters.smallest_size) image.ExpectSound();  // its tools know no blocks of 512 bytes
+    FormatPartition(info, wanted);
+    image.ExpectSound();
     PartitionInfo found = Place(disk);
     AnalyzePartition(found);
     EXPECT_EQ(found.label, u"NEW");
     EXPECT_EQ(found.directory_count, 1u);
     EXPECT_EQ(found.free_blocks, info.free_blocks);
-    parameters.label = u"\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4";
-    SetVolumeLabel(found, parameters);
-    EXPECT_EQ(Record(disk).label, parameters.label.substr(0, 8));
+    wanted.label = u"\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4\u00e4";
+    SetVolumeLabel(found, wanted);
+    EXPECT_EQ(Record(disk).label, wanted.label.substr(0, 8));
   }
+  RecordingDisk tiny(kMiB / 512);
+  PartitionInfo info = Place(tiny);
+  EXPECT_THROW(FormatPartition(info, kAsItIs), FormatImpossible);
 }
 
 TEST(ReiserFS, TellsWhatItIsNot) {
