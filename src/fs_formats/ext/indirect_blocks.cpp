@@ -68,9 +68,7 @@ uint64_t LargestFile(uint32_t block_size, bool has_extents) {
   const uint64_t pointers = block_size / 4;
   const uint64_t blocks =
       kDirectBlocks + pointers + pointers * pointers + pointers * pointers * pointers;
-  // Its blocks are counted in units of 512 bytes, in a number of 32 bits.
-  const uint64_t counted = (uint64_t{1} << 32) * 512;
-  return std::min(blocks * block_size, counted);
+  return blocks * block_size;
 }
 
 bool BuildIndirectBlocks(std::span<const uint64_t> blocks, std::span<const uint64_t> indirect,

@@ -16,7 +16,7 @@ inline constexpr uint32_t kBlockPointers = 15;  // of an inode; the last three a
 // Blocks that map a file of `blocks` blocks without holes; nothing when it is too large for that.
 std::optional<uint64_t> CountIndirectBlocks(uint64_t blocks, uint32_t block_size);
 
-// In bytes, of a file that is mapped in this way or by extents.
+// In bytes, of a file that is mapped in this way or by extents. Most of it may be holes.
 uint64_t LargestFile(uint32_t block_size, bool has_extents);
 
 // Makes the block map of such a file in `map`, and hands every indirect block to `write`. False

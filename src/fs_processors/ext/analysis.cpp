@@ -86,7 +86,7 @@ class Analysis : private BlockVisitor {
     if (is_linked != usage_.inodes.Test(number) && !deleted_) throw CorruptInodeBitmap(Here());
     if (!is_linked && !deleted_) return;
 
-    const bool to_truncate = IsToTruncate(number, record);
+    const bool to_truncate = MayBeToTruncate(number);
     CheckInode(volume_, number, record, deleted_ ? InodeState::kDeleted : InodeState::kUsed,
                to_truncate);
     is_directory_ = TypeOf(record) == inode::kDirectory;
@@ -99,20 +99,20 @@ class Analysis : private BlockVisitor {
     if (blocks != volume_.GetBlockCount(record)) throw InvalidBlockList(Here());
     if (has_attributes) UseAttributeBlock(volume_.GetAttributeBlock(record));
     if (deleted_) return;
-    if (!HasRightSize(totals.data)) {
-      if (!to_truncate) throw InvalidFileSize(Here());
+    if (to_truncate && IsTooShort()) {
       usage_.files_to_truncate.push_back(number);
+    } else if (!HasRightSize(totals.data)) {
+      throw InvalidFileSize(Here());
     }
     if (!was_checked_) directories_->AddInode(number, record);
     CountBlocks(totals);
     CountKind();
   }
 
-  bool IsToTruncate(uint32_t number, const uint8_t* record) const {
+  bool MayBeToTruncate(uint32_t number) const {
     if (!kept_) return std::ranges::binary_search(orphans_.to_truncate, number);
-    // The chain may lead through inodes that are not there.
-    return volume_.superblock().Get(ext::superblock::kFirstOrphan) != 0 &&
-           inode::kDeletionTime.Get(record) != 0;
+    // The chain may lead through inodes that are not there, and to any that is.
+    return volume_.superblock().Get(ext::superblock::kFirstOrphan) != 0;
   }
 
   // Room for descriptors to come lies behind those that are there.
@@ -203,6 +203,13 @@ class Analysis : private BlockVisitor {
     if (deleted_) deleted_attribute_users_.Add(block, 1);
   }
 
+  // A file with blocks behind its end.
+  bool IsTooShort() const {
+    return TypeOf(record_) == inode::kRegularFile && !volume_.IsReserved(inode_) &&
+           last_written_ > 0 &&
+           inode::kFileSize.Get(record_) < (last_written_ - 1) * volume_.block_size();
+  }
+
   bool HasRightSize(uint64_t data_blocks) const {
     const uint64_t size = inode::kFileSize.Get(record_);
     const uint64_t block_size = volume_.block_size();
@@ -212,7 +219,7 @@ class Analysis : private BlockVisitor {
     if (TypeOf(record_) != inode::kRegularFile || volume_.IsReserved(inode_)) return true;
     const bool has_extents = (inode::kFlags.Get(record_) & inode::kHasExtents) != 0;
     if (size > ext::LargestFile(volume_.block_size(), has_extents)) return false;
-    return last_written_ == 0 || size >= (last_written_ - 1) * block_size;
+    return !IsTooShort();
   }
 
   void CountBlocks(const BlockWalker::Totals& totals) {
@@ -225,10 +232,6 @@ class Analysis : private BlockVisitor {
     } else if (inode_ == volume_.JournalInode()) {
       figures.journal_blocks = totals.data;
       figures.journal_blocks_with_indirect = totals.blocks();
-    }
-    if ((inode::kFlags.Get(record_) & inode::kHasExtents) != 0) {
-      const uint64_t most = ext::MeasureExtentTree(totals.data, volume_.block_size()).blocks;
-      figures.extra_tree_blocks += std::max(most, totals.mapping) - totals.mapping;
     }
     constexpr uint64_t kHuge = uint64_t{1} << 32;  // sectors
     if (totals.blocks() >= kHuge / (volume_.block_size() / 512)) figures.has_huge_files = true;

@@ -6,7 +6,8 @@
 
 namespace resizer {
 
-BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used) : shift_(shift) {
+BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used, Order order)
+    : shift_(shift) {
   std::vector<BitRun> homeless;
   const auto add_homeless = [&](uint64_t from, uint64_t to) {
     if (from < to) homeless.push_back({from, to});
@@ -16,6 +17,10 @@ BlockMoves::BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used) : sh
   const uint64_t end =
       shift > 0 && used.count() < static_cast<uint64_t>(shift) ? 0 : used.count() - shift;
   for (const BitRun run : contents.Runs()) {
+    if (order == Order::kPacked) {
+      add_homeless(run.from, run.to);
+      continue;
+    }
     const uint64_t from = std::clamp(start, run.from, run.to);
     const uint64_t to = std::clamp(end, from, run.to);
     add_homeless(run.from, from);

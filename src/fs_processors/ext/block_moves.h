@@ -13,10 +13,16 @@ namespace resizer {
 
 class BlockMoves {
  public:
+  enum class Order {
+    kAsTheyLie,
+    kPacked,  // all move together: what was in one piece falls apart only where `used` parts it
+  };
+
+  BlockMoves() = default;
   // `contents` are blocks of the source. A block that keeps its place gets a number that is higher
   // by `shift`: the target may start elsewhere on the same drive. `used` are the blocks of the
   // target that are taken; all that come are added. DiskFull when there is no room for them.
-  BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used);
+  BlockMoves(const Bitmap& contents, int64_t shift, Bitmap& used, Order order);
 
   // Of a block in `contents`.
   uint64_t Find(uint64_t block) const;
@@ -36,7 +42,7 @@ class BlockMoves {
   // The first move that ends behind the block.
   std::vector<Move>::const_iterator FindMove(uint64_t block) const;
 
-  const int64_t shift_;
+  int64_t shift_ = 0;
   std::vector<Move> moves_;  // sorted
 };
 

@@ -61,26 +61,17 @@ class CopyPass {
         target_(request.target),
         request_(request),
         shift_(FindShift(request)),
-        used_(PlaceMetadata(target_, &source_, shift_)),
         contents_(FindContents(source_, request.usage, target_.superblock().Has(ext::kJournal))),
-        moves_(contents_, shift_, used_),
         numbers_(request.usage.inodes, target_.geometry().reserved_inodes,
                  target_.geometry().InodeCount()),
         update_(source_, target_, request.usage, moves_, numbers_),
         tables_(source_) {}
 
   void Run() {
-    NewJournal journal;
-    if (request_.layout.new_journal_blocks > 0) {
-      ExtBlockAllocator allocator(used_);
-      journal = AllocateJournal(target_, allocator, request_.layout.new_journal_blocks,
-                                request_.layout.new_journal_mapping);
-    }
-    const uint64_t free = used_.count() - used_.CountSetBits();
-    if (FindFragmentedTrees(source_, request_.usage, moves_, update_) > free) {
+    if (!PlaceAll(&source_, BlockMoves::Order::kAsTheyLie) &&
+        !PlaceAll(nullptr, BlockMoves::Order::kPacked)) {
       throw DiskFull(Here());
     }
-
     if (request_.overlap) {
       CommitReplay(source_, request_.replayed);
       PackInodes();
@@ -90,12 +81,25 @@ class CopyPass {
     ClearUnusedInodes(inodes);
     if (!request_.overlap) CopyMovedInodes();
     RebuildFragmentedTrees(source_, target_, moves_, numbers_, update_.fragmented().inodes, used_);
-    FinishJournal(journal);
+    FinishJournal();
     FinishSuperblock(inodes);
   }
 
  private:
-  bool IsTable(uint64_t block) const { return tables_.Find(block) != kNotFound; }
+  // Finds each block's place in the target. False when extents fall apart into so many that there
+  // is no room for them.
+  bool PlaceAll(const ExtVolume* model, BlockMoves::Order order) {
+    used_ = PlaceMetadata(target_, model, shift_);
+    moves_ = BlockMoves(contents_, shift_, used_, order);
+    if (request_.layout.new_journal_blocks > 0) {
+      ExtBlockAllocator allocator(used_);
+      journal_ = AllocateJournal(target_, allocator, request_.layout.new_journal_blocks,
+                                 request_.layout.new_journal_mapping);
+    }
+    update_.fragmented() = {};
+    const uint64_t more = FindFragmentedTrees(source_, request_.usage, moves_, update_);
+    return more <= used_.count() - used_.CountSetBits();
+  }
 
   uint64_t FindPlace(uint64_t block) const {
     const uint64_t index = tables_.Find(block);
@@ -215,10 +219,10 @@ class CopyPass {
     });
   }
 
-  void FinishJournal(const NewJournal& journal) {
+  void FinishJournal() {
     ext::Superblock& superblock = target_.superblock();
-    if (!journal.blocks.empty()) {
-      WriteJournal(target_, journal);
+    if (!journal_.blocks.empty()) {
+      WriteJournal(target_, journal_);
     } else if (superblock.Has(ext::kJournal)) {
       superblock.Set(ext::superblock::kJournalInode, numbers_.Find(source_.JournalInode()) + 1);
       // A shared one was emptied before.
@@ -251,9 +255,10 @@ class CopyPass {
   ExtVolume& target_;
   const CopyRequest& request_;
   const int64_t shift_;
-  Bitmap used_;  // blocks of the target
   const Bitmap contents_;
-  const BlockMoves moves_;
+  Bitmap used_;  // blocks of the target
+  BlockMoves moves_;
+  NewJournal journal_;
   const InodeNumbers numbers_;
   ContentUpdate update_;
   const TablePlaces tables_;

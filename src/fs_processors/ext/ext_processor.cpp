@@ -127,10 +127,7 @@ void ExtProcessor::CalculateParameters(const ResizeParameters& parameters, FSPro
     from.info = &source->info();
     AlignTo(*source, parameters);
     const auto* other = dynamic_cast<const ExtProcessor*>(source);
-    if (other && other->usage_) {
-      from.extra_blocks = other->usage_->figures.extra_tree_blocks;
-      from.superblock = &other->volume_.superblock();
-    }
+    if (other && other->usage_) from.superblock = &other->volume_.superblock();
   }
   // Where the target will begin is not known without a drive: the copy may have to move it.
   const uint64_t spare = source && !info_.drive ? source->info().block_size - 1 : 0;

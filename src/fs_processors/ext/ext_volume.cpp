@@ -119,17 +119,19 @@ void ExtVolume::WriteInode(uint32_t inode, std::span<const uint8_t> record) {
 void ExtVolume::WriteGroupHead(uint32_t group) {
   const ext::GroupHead head = geometry_.Head(group);
   if (head.BlockCount() == 0) return;
-  AlignedBuffer buffer(uint64_t{head.BlockCount()} * geometry_.block_size);
-  uint8_t* next = buffer.data();
+  // The boot block comes first of all, in the first group or in front of it.
+  const uint64_t start = group == 0 ? 0 : geometry_.GroupStart(group);
+  const uint64_t end = geometry_.GroupStart(group) + head.BlockCount();
+  AlignedBuffer buffer((end - start) * geometry_.block_size);
   if (head.has_superblock) {
-    uint8_t* copy = next;
-    if (geometry_.GroupStart(group) == 0) copy = std::ranges::copy(boot_block_, copy).out;
+    uint8_t* copy = buffer.data();
+    if (group == 0) copy = std::ranges::copy(boot_block_, copy).out;
     std::ranges::copy(superblock_.bytes, copy);
     superblock::kGroupOfThisCopy.Set(copy, static_cast<uint16_t>(group));
-    next += geometry_.block_size;
   }
-  std::ranges::copy(descriptors_.In(head), next);
-  WriteBlocks(geometry_.GroupStart(group), head.BlockCount(), buffer.data());
+  const uint64_t descriptors = uint64_t{head.descriptor_blocks} * geometry_.block_size;
+  std::ranges::copy(descriptors_.In(head), buffer.data() + buffer.size() - descriptors);
+  WriteBlocks(start, end - start, buffer.data());
 }
 
 void ExtVolume::WriteAllGroupHeads() {

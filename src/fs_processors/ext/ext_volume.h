@@ -71,7 +71,8 @@ class ExtVolume {
   std::vector<uint8_t> CopyInode(uint32_t inode);  // that stays
   void WriteInode(uint32_t inode, std::span<const uint8_t> record);
 
-  // What a group begins with: copies of superblock and descriptors.
+  // What a group begins with: copies of superblock and descriptors. The first one has the boot
+  // block in front of them.
   void WriteGroupHead(uint32_t group);
   void WriteAllGroupHeads();
 

@@ -20,7 +20,6 @@ void Require(bool condition) {
 
 void CheckReserved(const ExtVolume& volume, uint32_t number, const uint8_t* record) {
   const uint16_t mode = inode::kMode.Get(record);
-  Require(mode != 0 || inode::kFileSize.Get(record) == 0);
   const bool has_attributes = volume.GetAttributeBlock(record) != 0;
   switch (number) {
     case ext_inodes::kBadBlocks: {

@@ -34,8 +34,7 @@ class Layout {
         sectors_(sectors),
         sector_size_(sector_size),
         source_(source ? source->info : nullptr),
-        source_kind_(source ? source->kind : FileSystemKind::kNone),
-        extra_blocks_(source ? source->extra_blocks : 0) {
+        source_kind_(source ? source->kind : FileSystemKind::kNone) {
     if (source && source->superblock) target_.superblock = *source->superblock;
   }
 
@@ -134,13 +133,16 @@ class Layout {
     needed_blocks_ = 2;  // the root and lost+found
     needed_inodes_ = kLostAndFound;
     if (!source_) return;
-    needed_blocks_ = source_->ext.used_data_blocks + extra_blocks_;
+    needed_blocks_ = source_->ext.used_data_blocks;
     if (source_->record_count < source_->free_records) throw ResizeImpossible(Here());
     needed_inodes_ =
         std::max<uint64_t>(source_->record_count - source_->free_records, kLostAndFound);
     if (!IsJournaled(kind_)) {
       needed_blocks_ -=
           std::min<uint64_t>(needed_blocks_, source_->ext.journal_blocks_with_indirect);
+    }
+    if ((features_ & ext_features::kExtents) != 0) {
+      deepest_tree_ = ext::MeasureExtentTree(needed_blocks_, geometry_.block_size).depth;
     }
   }
 
@@ -202,31 +204,48 @@ class Layout {
         static_cast<uint32_t>(DivideUp(geometry_.group_count, geometry_.DescriptorsPerBlock()));
   }
 
-  // Whether the last group holds what belongs to it, and at least one block more.
-  bool LastGroupFits() const {
-    const uint32_t last = geometry_.group_count - 1;
-    return geometry_.Head(last).BlockCount() + geometry_.InodeTableBlocks() + 2 <
-           geometry_.GroupSize(last);
+  // What a group has room for besides its head, bitmaps and at least one more block.
+  uint64_t RoomForTable(uint32_t group) const {
+    const uint64_t others = geometry_.Head(group).BlockCount() + uint64_t{3};
+    return std::max(geometry_.GroupSize(group), others) - others;
+  }
+  // The first group has the longest head, and the last one may be short.
+  uint64_t RoomForTable() const {
+    return std::min(RoomForTable(0), RoomForTable(geometry_.group_count - 1));
+  }
+
+  // All that the layout has to hold. Groups part what was in one piece: where files have extents,
+  // these fall apart there, and each piece more may cost a block on every level of a file's tree.
+  uint64_t CountUsed() const {
+    return geometry_.CountFixedMetadata() + needed_blocks_ +
+           uint64_t{geometry_.group_count - 1} * deepest_tree_;
   }
 
   bool Fit(uint64_t blocks) {
-    while (blocks > geometry_.first_data_block) {
-      SetSize(blocks, 0);
-      const uint32_t groups = geometry_.group_count;
-      const uint64_t least = SmallestTable(groups);
-      const uint64_t fixed = geometry_.CountFixedMetadata() + needed_blocks_;
-      if (fixed + least * groups > blocks || least > LargestTable()) return false;
-      const uint64_t room = (blocks - fixed) / groups / TableUnit() * TableUnit();
-      const uint64_t wanted = WantedTable(std::min<uint64_t>(geometry_.blocks_per_group, blocks));
-      SetSize(blocks, std::clamp(wanted, least, std::min(room, LargestTable())));
-      if (LastGroupFits()) {
-        target_.free_blocks = blocks - geometry_.CountFixedMetadata() - needed_blocks_;
-        return true;
-      }
-      if (groups == 1) return false;
-      blocks = geometry_.GroupStart(groups - 1);  // without the last group
+    SetSize(blocks, 0);
+    if (FitTables(blocks, false)) return true;
+    for (uint32_t groups = geometry_.group_count - 1; groups > 0; --groups) {  // whole ones
+      if (FitTables(geometry_.GroupStart(groups), false)) return true;
     }
-    return false;
+    return FitTables(blocks, true);
+  }
+
+  // `may_shrink`: inode tables smaller than wanted are better than nothing.
+  bool FitTables(uint64_t blocks, bool may_shrink) {
+    SetSize(blocks, 0);
+    const uint32_t groups = geometry_.group_count;
+    const uint64_t least = SmallestTable(groups);
+    const uint64_t used = CountUsed();
+    if (least > LargestTable() || used + least * groups > blocks) return false;
+    uint64_t most = std::min((blocks - used) / groups, LargestTable());
+    if (may_shrink) most = std::min(most, RoomForTable());
+    most = most / TableUnit() * TableUnit();
+    if (least > most) return false;
+    const uint64_t wanted = WantedTable(std::min<uint64_t>(geometry_.blocks_per_group, blocks));
+    SetSize(blocks, std::clamp(wanted, least, most));
+    if (geometry_.InodeTableBlocks() > RoomForTable()) return false;
+    target_.free_blocks = blocks - CountUsed();
+    return true;
   }
 
   bool FitSmallest(uint64_t most) {
@@ -238,11 +257,11 @@ class Layout {
       if (table > LargestTable()) continue;
       SetSize(end, table);
       const uint64_t own = geometry_.Head(geometry_.group_count - 1).BlockCount() + table + 3;
-      const uint64_t blocks =
-          std::max(geometry_.CountFixedMetadata() + needed_blocks_, start + own);
+      const uint64_t blocks = std::max(CountUsed(), start + own);
       if (blocks > end) continue;
       SetSize(blocks, table);
-      target_.free_blocks = blocks - geometry_.CountFixedMetadata() - needed_blocks_;
+      if (table > RoomForTable()) continue;
+      target_.free_blocks = blocks - CountUsed();
       return true;
     }
   }
@@ -298,11 +317,11 @@ class Layout {
   const uint32_t sector_size_;
   const PartitionInfo* const source_;
   const FileSystemKind source_kind_;
-  const uint64_t extra_blocks_;
 
   uint32_t features_ = 0;
   uint64_t needed_blocks_ = 0;
   uint64_t needed_inodes_ = 0;
+  uint32_t deepest_tree_ = 0;  // that a file of the source can have
   ext::Geometry geometry_;
   ExtTarget target_{};
 };

@@ -20,7 +20,6 @@ struct ExtTarget {
 struct ExtSource {
   FileSystemKind kind = FileSystemKind::kNone;
   const PartitionInfo* info = nullptr;  // of a loaded or analysed ext partition
-  uint64_t extra_blocks = 0;            // that a file system may need when its files are moved
   // Whatever the target does not change of it is taken over; null when only figures are known.
   const ext::Superblock* superblock = nullptr;
 };

@@ -32,8 +32,6 @@ struct ExtUsage {
     // All but the file system's own structures, bad blocks, and room for descriptors to come.
     uint64_t used_data_blocks = 0;
     uint64_t highest_block = 0;  // one past the last in use
-    // What extent trees would take beyond what they have, if each block were an extent.
-    uint64_t extra_tree_blocks = 0;
     uint64_t journal_blocks = 0;
     uint64_t journal_blocks_with_indirect = 0;
     bool has_large_files = false;

@@ -139,6 +139,33 @@ TEST(ExtCopy, FindsRoomForInodesAndExtents) {
   EXPECT_EQ(moved.output(), expected);
 }
 
+// What is calculated is the smallest size that a copy accepts, however large the files are.
+TEST(ExtCopy, CalculatesTheSmallestSize) {
+  for (const char* format : {kFormats[0], kFormats[3], kFormats[4]}) {
+    SCOPED_TRACE(format);
+    ExtImage source(60 * kMiB, format);
+    ASSERT_TRUE(
+        source.Run("yes | head -c 30M > large && debugfs -w -R 'write large large' $img &&"
+                   "{ e2fsck -fy $img || [ $? = 1 ]; }"))
+        << source.output();
+    RecordingDisk from(source.path());
+    PartitionInfo figures = Place(from);
+    AnalyzePartition(figures);
+    PartitionInfo smallest;
+    smallest.sector_size = 512;
+    smallest.sector_count = figures.sector_count;
+    CalculateTargetParameters(smallest, figures, {.kind = figures.kind, .smallest_size = true});
+
+    ExtImage copy(smallest.file_system_sectors * 512);
+    RecordingDisk to(copy.path());
+    Copy(from, to);
+    EXPECT_TRUE(copy.IsClean()) << copy.output();
+    EXPECT_EQ(copy.Describe(), source.Describe());
+    RecordingDisk smaller(SectorCount(to) - smallest.block_size);
+    EXPECT_THROW(Copy(from, smaller), ResizeImpossible);
+  }
+}
+
 // Without a drive, nobody knows yet by how many sectors the target's start will have to move.
 TEST(ExtCopy, CalculatesRoomForAnyStart) {
   ExtImage source(12 * kMiB, kFormats[4]);

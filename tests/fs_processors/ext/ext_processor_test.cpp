@@ -55,7 +55,8 @@ struct Head {
   bool is_backup;
 };
 
-// Where the system's own tool sees superblocks and descriptors. Neighbours are one head.
+// Where the system's own tool sees superblocks and descriptors. Neighbours are one head, and the
+// boot block belongs to the first.
 std::vector<Head> FindHeads(DiskImage& image, uint32_t block_sectors) {
   EXPECT_TRUE(image.Run("dumpe2fs $img")) << image.output();
   const std::string text = image.output();
@@ -72,6 +73,7 @@ std::vector<Head> FindHeads(DiskImage& image, uint32_t block_sectors) {
       heads.push_back({range, (*match)[1].matched});
     }
   }
+  heads.front().range.count += std::exchange(heads.front().range.position, 0);
   return heads;
 }
 
