@@ -241,7 +241,7 @@ class FileHasher : private BlockVisitor {
     md5_.Update(copy);
     const BlockWalker::Totals totals = walker_.Walk(record, *this);
     if (totals.blocks() == 0 || volume_.IsReserved(number) || is_journal_ ||
-        std::ranges::binary_search(options_.without_digest, number)) {
+        std::ranges::binary_search(options_.without_digest, number) || IsPartlyInJournal()) {
       return;
     }
     const Md5::Digest digest = md5_.Finish();
@@ -249,6 +249,15 @@ class FileHasher : private BlockVisitor {
     hashed_.Set(number);
     if (!old_.Has(number, digest)) return;
     for (const BitRun& run : runs_) unchanged_.SetRange(run.from, run.to, true);
+  }
+
+  // A backup stores such a block as it still is. A later one must not take it from there.
+  bool IsPartlyInJournal() const {
+    const RemapTable::Entries& newer = volume_.replay().entries();
+    return std::ranges::any_of(runs_, [&](const BitRun& run) {
+      const auto next = newer.lower_bound(run.from);
+      return next != newer.end() && next->first < run.to;
+    });
   }
 
   void VisitMapping(uint64_t block, std::span<const uint8_t> contents) override {

@@ -60,7 +60,10 @@ class LogReader {
     volume_.ReadBlocks(log_.back(), 1, block_.data());
     const auto block = ext::JournalBlock::Read(block_, sequence_, journal_);
     if (!block) return false;
-    if (!block->HasRightChecksum()) throw UnfinishedTransactions(Here());
+    if (!block->HasRightChecksum()) {
+      if (IsFollowedByCommit()) throw UnfinishedTransactions(Here());
+      return false;
+    }
     switch (block->type()) {
       case ext::JournalBlockType::kDescriptor:
         ReadCopies(*block, table);
@@ -77,19 +80,32 @@ class LogReader {
     return true;
   }
 
+  // Whether the rest of the journal has the end of this transaction or of the next one. Otherwise
+  // the log ends here.
+  bool IsFollowedByCommit() {
+    while (seen_ < journal_.length - journal_.first) {
+      volume_.ReadBlocks(Next(), 1, copy_.data());
+      for (const uint32_t sequence : {sequence_, sequence_ + 1}) {
+        const auto block = ext::JournalBlock::Read(copy_, sequence, journal_);
+        if (block && block->type() == ext::JournalBlockType::kCommit && block->HasRightChecksum()) {
+          return true;
+        }
+      }
+    }
+    return false;
+  }
+
   void ReadCopies(const ext::JournalBlock& descriptor, RemapTable& table) {
     if (journal_.has_commit_checksums) checksum_ = ext::AddToCommitChecksum(checksum_, block_);
     for (const ext::JournalTag& tag : descriptor.GetTags()) {
       // A copy for the journal itself would destroy others.
       if (tag.block >= volume_.geometry().block_count || journal_blocks_.Test(tag.block)) {
-        throw UnfinishedTransactions(Here());
+        damaged_ = true;
       }
       const uint64_t copy = Next();
       if (journal_.has_commit_checksums || journal_.checksum_version != 0) {
         volume_.ReadBlocks(copy, 1, copy_.data());
-        if (!ext::HasRightChecksum(journal_, sequence_, tag, copy_)) {
-          throw UnfinishedTransactions(Here());
-        }
+        damaged_ |= !ext::HasRightChecksum(journal_, sequence_, tag, copy_);
         if (journal_.has_commit_checksums) checksum_ = ext::AddToCommitChecksum(checksum_, copy_);
       }
       table.Add(tag.block, {copy, tag.escaped});
@@ -102,7 +118,7 @@ class LogReader {
     bool supported = true;
     const std::optional<uint32_t> expected = block.GetCommitChecksum(supported);
     if (!supported) throw UnfinishedTransactions(Here());
-    torn_ = expected && *expected != checksum_;
+    torn_ = damaged_ || (expected && *expected != checksum_);
     if (torn_ && !journal_.asynchronous_commits) throw UnfinishedTransactions(Here());
     if (torn_) {
       table.DropPending();
@@ -124,6 +140,9 @@ class LogReader {
   uint32_t seen_ = 0;  // blocks of the log
   uint32_t sequence_ = 0;
   uint32_t checksum_ = ~0u;
+  // Of the transaction being read. It is an error only once its commit block comes: before, the
+  // system may just have stopped.
+  bool damaged_ = false;
   bool torn_ = false;
 };
 

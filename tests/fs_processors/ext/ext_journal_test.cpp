@@ -12,20 +12,23 @@ namespace {
 
 using fixtures::RecordingDisk;
 
-// A log of seven transactions in blocks of 1 KiB: copies, one that looks like a block of the log,
+// A log of eight transactions in blocks of 1 KiB: copies, one that looks like a block of the log,
 // blocks that are revoked and written again.
 class DirtyImage : public ExtImage {
  public:
   DirtyImage(const std::string& format, const std::string& journal)
       : ExtImage(16 * kMiB, "-b 1024 -J size=1 " + format) {
+    // The tool's oldest kind of checksum is wrong where a transaction only revokes.
+    const std::string and_then = journal == "-c" ? " " : "; echo jw ";
     const bool made = Run(
         "seq 9999 | head -c 8192 > eight && tr 0-9 a-j < eight | head -c 1024 > one &&"
         "{ printf '\\300\\073\\071\\230'; tail -c 1020 one; } > escaped &&"
         "b=$(debugfs -R 'bmap /sub/big 0' $img 2>/dev/null) && { echo jo " +
         journal +
         "; echo jw -b $b-$((b+7)) eight; echo jw -b $((b+20)) escaped; echo jw -b $((b+21)) one;"
-        "echo jw -r $((b+21)),$((b+2)) -b $((b+23)) one; echo jw -b $((b+2)) one;"
-        "echo jw -r $((b+24)) -b $((b+25)) escaped; echo jc; } > log &&"
+        "echo jw -r $((b+21)),$((b+2))" +
+        and_then + "-b $((b+23)) one; echo jw -b $((b+2)) one; echo jw -r $((b+24))" + and_then +
+        "-b $((b+25)) escaped; echo jc; } > log &&"
         "debugfs -w -f log $img");
     if (!made) throw std::runtime_error(output());
     RunChecker();
@@ -92,12 +95,33 @@ TEST(ExtJournal, IsReplayedAsTheCheckerDoes) {
   }
 }
 
+// A host that stops within a commit leaves blocks of it that were never written, or not to the end.
+TEST(ExtJournal, AnUnfinishedTransactionIsDropped) {
+  constexpr uint64_t kLastDescriptor = 27, kLastCopy = 28, kLastCommit = 29;
+  for (const uint64_t torn : {kLastDescriptor, kLastCopy, kLastCommit}) {
+    SCOPED_TRACE(torn);
+    DirtyImage image("-t ext4 -O 64bit,metadata_csum", "-c -v 3");
+    RecordingDisk disk(image.path());
+    std::vector<uint8_t> block = disk.Read(image.Find(torn), 2);
+    std::ranges::fill(std::span(block).subspan(512), 0x55);
+    disk.Write(image.Find(torn), block);
+    if (torn != kLastCommit) {
+      EXPECT_THROW(GetJournalReplayDisk(Place(disk)), UnfinishedTransactions) << "it is complete";
+      disk.Write(image.Find(kLastCommit), std::vector<uint8_t>(1024));
+    }
+    image.Run("debugfs -w -R 'feature metadata_csum' $img");
+    image.RunChecker();
+    image.Run("debugfs -w -R 'feature -metadata_csum' $img");
+    image.ExpectSameAsChecker();
+  }
+}
+
 // The log begins near the end of the journal and goes on at its start; the last commit is missing.
 TEST(ExtJournal, IsReplayedAroundItsEnd) {
   DirtyImage image("-t ext4 -O ^metadata_csum,uninit_bg", "");
   RecordingDisk disk(image.path());
   constexpr uint64_t kLength = 1024;
-  constexpr uint64_t kLog = 26;
+  constexpr uint64_t kLog = 28;
   constexpr uint64_t kStart = kLength - 12;
   std::vector<std::vector<uint8_t>> log;
   for (uint64_t block = 1; block <= kLog; ++block) log.push_back(disk.Read(image.Find(block), 2));
@@ -165,6 +189,20 @@ TEST(ExtJournal, IsReplayedIntoACopy) {
   EXPECT_TRUE(copy.IsClean()) << copy.output();
   image.Run("e2fsck -y -E journal_only $img");
   EXPECT_EQ(copy.Describe("/sub/big"), image.Describe("/sub/big"));
+}
+
+// Who takes unchanged files from this backup would get their older blocks.
+TEST(ExtJournal, FilesWithNewerBlocksInItHaveNoDigest) {
+  DirtyImage image("-t ext3", "");
+  RecordingDisk disk(image.path());
+  const auto number_of = [&](const std::string& path) {
+    image.Run("debugfs -R 'stat " + path + "' $img 2>/dev/null | sed -n 's/^Inode: *//p'");
+    return std::stoull(image.output()) - 1;
+  };
+  IncrementalHash state;
+  DetectProcessor(Place(disk))->GetIncrementalHash(state);
+  EXPECT_FALSE(state.previous_hashed.Test(number_of("/sub/big")));
+  EXPECT_TRUE(state.previous_hashed.Test(number_of("/out/file")));
 }
 
 }  // namespace
