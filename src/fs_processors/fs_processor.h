@@ -75,6 +75,9 @@ class FSProcessor {
 
   // Makes the file system consistent where it stands, after SetExcludedFiles also without the files
   // that were left out. The base has nothing to do.
+  //
+  // The partition may be one in an archive. Blocks that nobody stored read as zeros there, but a
+  // restore leaves them as the disk has them: zeros that count have to be written.
   virtual void FixupInPlace(const ResizeParameters& parameters);
   // One bit for each file record (or cluster, for FAT): set for what is kept.
   virtual void SetExcludedFiles(const Bitmap& kept);

@@ -4,6 +4,7 @@
 
 #include "fs_processors/ext/analysis.h"
 #include "fs_processors/ext/inode_rules.h"
+#include "fs_processors/ext/inode_tables.h"
 #include "fs_processors/ext/inode_update.h"
 #include "fs_processors/ext/journal.h"
 #include "fs_processors/ext/volume_bitmaps.h"
@@ -67,25 +68,51 @@ class SelectionFixup {
     if (descriptors.HasFlag(group, descriptor::kInodeBitmapUnused)) {
       return descriptors.SetFlag(group, descriptor::kInodeTableZeroed, false);
     }
+    uint64_t done = 0;
+    const auto find_next = [&] {
+      return FindTableBlocks(volume_.geometry(), usage_.inodes, group, done);
+    };
+    for (BitRun kept = find_next(); kept.length() > 0; kept = find_next()) {
+      ClearTable(volume_, group, {done, kept.from});
+      UpdateTable(group, kept);
+      done = kept.to;
+    }
+    EndTable(group, done);
+  }
+
+  void UpdateTable(uint32_t group, BitRun blocks) {
     constexpr uint64_t kMost = 1 << 20;
     const ext::Geometry& geometry = volume_.geometry();
     const uint64_t at_once = std::max<uint64_t>(1, kMost / geometry.block_size);
-    const uint64_t table = descriptors.Get(group, descriptor::kInodeTable);
-    AlignedBuffer buffer(at_once * geometry.block_size);
-    for (uint64_t done = 0; done < geometry.InodeTableBlocks();) {
-      const uint64_t count = std::min(at_once, geometry.InodeTableBlocks() - done);
-      volume_.ReadBlocks(table + done, count, buffer.data());
+    const uint64_t table = volume_.descriptors().Get(group, descriptor::kInodeTable);
+    AlignedBuffer buffer(std::min(at_once, blocks.length()) * geometry.block_size);
+    while (blocks.length() > 0) {
+      const uint64_t count = std::min(at_once, blocks.length());
+      volume_.ReadBlocks(table + blocks.from, count, buffer.data());
       const uint64_t first =
-          uint64_t{group} * geometry.inodes_per_group + done * geometry.InodesPerBlock();
+          uint64_t{group} * geometry.inodes_per_group + blocks.from * geometry.InodesPerBlock();
       for (uint64_t i = 0; i < count; ++i) {
         uint8_t* block = buffer.data() + i * geometry.block_size;
         if (UpdateRecords(group, static_cast<uint32_t>(first + i * geometry.InodesPerBlock()),
                           block)) {
-          volume_.WriteBlocks(table + done + i, 1, block);
+          volume_.WriteBlocks(table + blocks.from + i, 1, block);
         }
       }
-      done += count;
+      blocks.from += count;
     }
+  }
+
+  // Behind the last kept inode the table holds nothing, or is marked as never used.
+  void EndTable(uint32_t group, uint64_t blocks) {
+    const ext::Geometry& geometry = volume_.geometry();
+    GroupDescriptors& descriptors = volume_.descriptors();
+    if (!descriptors.HasFlags()) {
+      return ClearTable(volume_, group, {blocks, geometry.InodeTableBlocks()});
+    }
+    const uint64_t used = blocks * geometry.InodesPerBlock();
+    descriptors.Set(group, descriptor::kUnusedInodes,
+                    static_cast<uint32_t>(geometry.inodes_per_group - used));
+    descriptors.SetFlag(group, descriptor::kInodeTableZeroed, false);
   }
 
   // Of one block. Answers whether anything changed.

@@ -34,11 +34,11 @@ class Chooser : public FileFilter {
   const std::function<Verdict(BackupFileInfo&)> choose_;
 };
 
-// Only what GetUsedBlocks tells is stored; the rest comes back as something else.
-void StoreAndRestore(RecordingDisk& disk, const Bitmap& used, uint32_t block_size) {
-  const std::vector<uint8_t> junk(size_t{block_size} * 512, 0xa5);
-  for (uint64_t block = 0; block < used.count(); ++block) {
-    if (!used.Test(block)) disk.Write(block * block_size, junk);
+// Only what a backup stores comes back; the rest is something else.
+void FillOthers(RecordingDisk& disk, const Bitmap& stored, uint32_t block_size, uint8_t value) {
+  const std::vector<uint8_t> filler(size_t{block_size} * 512, value);
+  for (uint64_t block = 0; block < stored.count(); ++block) {
+    if (!stored.Test(block)) disk.Write(block * block_size, filler);
   }
 }
 
@@ -62,9 +62,18 @@ TEST(ExtBackup, KeepsExactlyTheChosenFiles) {
     EXPECT_TRUE(std::ranges::count(chooser.seen, u"sub/deep/sparse") == 1);
     EXPECT_TRUE(std::ranges::count(chooser.seen, u"out/file") == 0);
     const Bitmap kept = processor->TakeExclusions();
-    StoreAndRestore(disk, processor->GetUsedBlocks(), processor->info().block_size);
+    const uint32_t block_size = processor->info().block_size;
+    Bitmap stored = processor->GetUsedBlocks();
+    FillOthers(disk, stored, block_size, 0);
+    disk.ForgetWrites();
 
     FixupPartitionWithExclusions(Place(disk), ForMount(processor->GetKind()), kept);
+    // Restored onto a used disk, the archive brings only blocks that somebody wrote.
+    for (const fixtures::SectorRange& write : disk.writes()) {
+      stored.SetRange(write.position / block_size, (write.position + write.count) / block_size,
+                      true);
+    }
+    FillOthers(disk, stored, block_size, 0xa5);
     EXPECT_TRUE(image.IsClean()) << image.output();
     image.Run(
         "for path in /sub/deep/sparse /hard; do echo \"cat $path\"; done | debugfs -f - $img");
@@ -110,7 +119,7 @@ TEST(ExtBackup, StoresAllThatIsInUse) {
     const std::string files = image.Describe();
     RecordingDisk disk(image.path());
     const auto processor = DetectProcessor(Place(disk));
-    StoreAndRestore(disk, processor->GetUsedBlocks(), processor->info().block_size);
+    FillOthers(disk, processor->GetUsedBlocks(), processor->info().block_size, 0xa5);
     FixupPartition(Record(disk), ForMount(processor->GetKind()));
     EXPECT_EQ(image.Describe(), files);
     AnalyzePartition(*std::make_unique<PartitionInfo>(Place(disk)));
