@@ -66,6 +66,10 @@ bool ReadGroups(const Superblock& superblock, Geometry& geometry) {
 
 bool ReadLayout(const Superblock& superblock, Geometry& geometry) {
   geometry.sparse_copies = superblock.Has(kSparseCopies);
+  if (superblock.Has(kTwoCopies)) {
+    geometry.groups_with_copy = {superblock.Get(superblock::kGroupsWithCopy[0]),
+                                 superblock.Get(superblock::kGroupsWithCopy[1])};
+  }
   geometry.descriptor_blocks = (geometry.group_count - 1) / geometry.DescriptorsPerBlock() + 1;
   if (superblock.Has(kMetaGroups)) {
     const uint32_t first = superblock.Get(superblock::kFirstMetaGroup);
@@ -87,6 +91,9 @@ uint64_t Geometry::GroupSize(uint32_t group) const {
 }
 
 bool Geometry::HasSuperblockCopy(uint32_t group) const {
+  if (groups_with_copy) {
+    return group == 0 || std::ranges::count(*groups_with_copy, group) > 0;
+  }
   return !sparse_copies || group <= 1 ||
          std::ranges::any_of(kCopyBases, [&](uint32_t base) { return IsPowerOf(base, group); });
 }
@@ -110,6 +117,10 @@ uint64_t Geometry::CountFixedMetadata() const {
 }
 
 uint64_t Geometry::CountSuperblockCopies(uint64_t groups) const {
+  if (groups_with_copy) {
+    return 1 + std::ranges::count_if(*groups_with_copy,
+                                     [&](uint32_t group) { return group > 0 && group < groups; });
+  }
   if (!sparse_copies || groups < 3) return groups;
   uint64_t count = 2;
   for (const uint32_t base : kCopyBases) {

@@ -6,6 +6,7 @@
 // it has room for, at the start of the first two of these and of the last.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -35,6 +36,8 @@ struct Geometry {
   uint32_t descriptor_blocks = 0;  // behind each copy of the superblock
   uint32_t groups_per_flex = 1;    // whose bitmaps and inode tables may lie together
   bool sparse_copies = false;      // not every group has a copy of the superblock
+  // These groups have one, and group 0; 0: another group less.
+  std::optional<std::array<uint32_t, 2>> groups_with_copy;
 
   uint32_t InodeCount() const { return inodes_per_group * group_count; }
   uint32_t InodesPerBlock() const { return block_size / inode_size; }

@@ -66,6 +66,8 @@ inline constexpr Field<uint16_t> kWantedExtraInodeSize{350};
 inline constexpr Field<uint32_t> kFlags{352};
 inline constexpr Field<uint64_t> kMountGuardBlock{360};  // with kMountGuard
 inline constexpr Field<uint8_t> kLogGroupsPerFlex{372};  // with kFlexibleGroups
+// Besides group 0, with kTwoCopies.
+inline constexpr Field<uint32_t> kGroupsWithCopy[] = {{588}, {592}};
 
 // kState
 inline constexpr uint16_t kClean = 1;
@@ -89,6 +91,8 @@ inline constexpr Feature kJournal{superblock::kCompatibleFeatures, 0x4};
 inline constexpr Feature kExtendedAttributes{superblock::kCompatibleFeatures, 0x8};
 inline constexpr Feature kResizeInode{superblock::kCompatibleFeatures, 0x10};
 inline constexpr Feature kDirectoryIndex{superblock::kCompatibleFeatures, 0x20};
+// Only group 0 and those in kGroupsWithCopy have a copy of the superblock.
+inline constexpr Feature kTwoCopies{superblock::kCompatibleFeatures, 0x200};
 
 inline constexpr Feature kFileTypes{superblock::kIncompatibleFeatures, 0x2};
 inline constexpr Feature kNeedsRecovery{superblock::kIncompatibleFeatures, 0x4};

@@ -55,6 +55,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Format{"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg -J size=1"},
                     Format{"-t ext4 -b 4096 -O ^metadata_csum,uninit_bg,^has_journal", 8 << 20,
                            4096},
+                    Format{"-t ext4 -b 1024 -g 512 -O ^metadata_csum,uninit_bg,^has_journal,"
+                           "sparse_super2"},
                     Format{"-t ext4 -b 2048 -g 1024 -O ^metadata_csum,^resize_inode,meta_bg,"
                            "^has_journal"}));
 
