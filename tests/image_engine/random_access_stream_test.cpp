@@ -359,6 +359,18 @@ TEST(RandomAccessStreamTest, RefusesTablesThatDoNotFit) {
             resizer_errors::kCorruptArchive.code);
 }
 
+// The tree has places behind the last chunk's slots, which are no whole number of chunks.
+TEST(RandomAccessStreamTest, HasASoundLayoutWhateverTheSize) {
+  constexpr uint64_t kTreeChunks = 127 * 127 / 4;
+  for (uint64_t chunks = kTreeChunks - 40; chunks < kTreeChunks + 40; ++chunks) {
+    Archive archive;
+    Mounter mounter(archive, kNoBlock, false);
+    const auto stream = RandomAccessStream::Create(
+        mounter.Source(2 * chunks), ChunkGeometry(kSectorSize, 1, 2, 0), mounter.writing);
+    EXPECT_EQ(CodeOf([&] { stream->CheckLayout(); }), 0u) << chunks;
+  }
+}
+
 // Any number in any block of the tree may be anything, with a checksum that holds. Reading and
 // writing the partition then ends, with an error or without.
 TEST(RandomAccessStreamTest, EndsWithDamagedTrees) {

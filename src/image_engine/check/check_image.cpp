@@ -11,13 +11,12 @@
 #include "fs_processors/progress.h"
 #include "image_engine/check/chunk_checker.h"
 #include "image_engine/random_access/random_access_stream.h"
+#include "image_engine/restore/jobs_in_flight.h"
 #include "image_engine/streams/chunk_notes.h"
 
 namespace resizer {
 
 namespace {
-
-constexpr uint32_t kChunksInFlight = 64;
 
 struct Item {
   ImageRange index;
@@ -247,7 +246,7 @@ class ImageCheck {
 
   void Push(uint32_t format, std::vector<uint8_t> record, const Md5::Digest& digest = {}) {
     ThrowIfCanceled();
-    if (!queue_) queue_.emplace(std::make_unique<ChunkChecker>(image_.resolver), kChunksInFlight);
+    MakeRoomFor(formats_[format].largest_data);
     queue_->controller().Wait(1);
     auto job = std::make_unique<CheckJob>();
     job->format = &formats_[format];
@@ -256,13 +255,21 @@ class ImageCheck {
     queue_->Push(std::move(job));
   }
 
+  // Larger chunks need another queue, with fewer of them at a time.
+  void MakeRoomFor(uint64_t chunk_bytes) {
+    const uint32_t most = JobsInFlight(chunk_bytes);
+    if (queue_ && queue_->controller().limit() <= most) return;
+    if (queue_) queue_->controller().WaitAll();
+    queue_.emplace(std::make_unique<ChunkChecker>(image_.resolver), most);
+  }
+
   // A partition that can be rewritten. Chunks that still lie where a sequential image wrote them
   // wait with the others.
   void CheckBlocks(const Item& item, ChunkIndex& index) {
     if (image_.blocks.block_size() == 0) throw CorruptImage(Here());
     const auto stream = RandomAccessStream::Open(
         {image_.stream, image_.blocks, item.partition->info.file_system_sectors}, index.header);
-    stream->CheckLayout();
+    stream->CheckLayout(cancel_);
     if (checked_blocks_.count() == 0) checked_blocks_.Init(image_.blocks.GetBlockCount());
     const uint32_t compression = stream->GetCompressionId() == compression::kStored
                                      ? compression::kStored

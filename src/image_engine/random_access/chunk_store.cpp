@@ -140,9 +140,11 @@ void ChunkStore::AddRanges(uint64_t chunk, RangeSet& ranges) {
   for (const uint32_t slot : slots) ranges.Insert((slot & ~kSharedBlock) * block_size, block_size);
 }
 
-void ChunkStore::CheckSlots() {
+void ChunkStore::CheckSlots(const CancelFlag* cancel) {
   for (uint64_t chunk = 0; chunk < chunk_count_; ++chunk) {
+    if (cancel && *cancel) throw Canceled(Here());
     chunk = std::max(chunk, tree_.SkipAbsent(chunk * slots_per_chunk_) / slots_per_chunk_);
+    if (chunk >= chunk_count_) return;
     for (uint64_t i = ReadSlots(chunk).size(); i < slots_per_chunk_; ++i) {
       const uint32_t block = tree_.Get(chunk * slots_per_chunk_ + i) & ~kSharedBlock;
       if (block != kNoBlock) throw CorruptImage(Here());

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "fs_processors/partition_info.h"
 #include "image_engine/blocks/slot_tree.h"
 #include "image_engine/image_io.h"
 #include "image_engine/random_access/random_access_header.h"
@@ -35,7 +36,7 @@ class ChunkStore {
   void AddRanges(uint64_t chunk, RangeSet& ranges);
   // Throws CorruptImage when a slot behind the end of its chunk names a block: then the slots are
   // shared out wrongly.
-  void CheckSlots();
+  void CheckSlots(const CancelFlag* cancel);
 
   // Puts a chunk in the place of the stored one, which stays in force when that fails. The first
   // kPrefixSize bytes of `record` are the store's, and it is filled up to whole blocks. Answers

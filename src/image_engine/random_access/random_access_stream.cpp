@@ -233,11 +233,11 @@ void RandomAccessStream::Flush() {
 
 // --- Stored chunks -------------------------------------------------------------------------------
 
-void RandomAccessStream::CheckLayout() {
+void RandomAccessStream::CheckLayout(const CancelFlag* cancel) {
   if (header_.chunk_count != chunk_geometry().ChunkCount(LastSector() + 1)) {
     throw CorruptImage(Here());
   }
-  chunks_.CheckSlots();
+  chunks_.CheckSlots(cancel);
 }
 
 uint32_t RandomAccessStream::GetChunkStoredSize(uint64_t chunk) { return chunks_.GetSize(chunk); }

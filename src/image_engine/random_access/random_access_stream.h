@@ -83,7 +83,7 @@ class RandomAccessStream final : public ImageStream {
   uint64_t FindStoredChunk(uint64_t chunk) override { return chunks_.FindStored(chunk); }
   // Throws CorruptImage when the header does not fit the partition or the slots. Reading alone does
   // not notice.
-  void CheckLayout();
+  void CheckLayout(const CancelFlag* cancel = nullptr);
   uint32_t GetChunkStoredSize(uint64_t chunk) override;
   uint64_t GetChunkPosition(uint64_t chunk) override;
   // Of a chunk that lies whole in the image's stream, not in blocks; else without length.

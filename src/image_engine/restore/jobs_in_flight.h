@@ -1,16 +1,16 @@
-// How many chunks of a partition are in memory at a time while threads work on them.
+// How many chunks are in memory at a time while threads work on them.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 
-#include "image_engine/chunk_geometry.h"
-
 namespace resizer {
 
-inline uint32_t JobsInFlight(const ChunkGeometry& geometry) {
-  constexpr uint32_t kBytesInFlight = 16 << 20;
-  return std::max(kBytesInFlight / geometry.chunk_bytes(), 1u);
+// `chunk_bytes`: of a chunk once it is unpacked.
+inline uint32_t JobsInFlight(uint64_t chunk_bytes) {
+  constexpr uint64_t kBytesInFlight = 16 << 20;
+  return static_cast<uint32_t>(kBytesInFlight /
+                               std::clamp<uint64_t>(chunk_bytes, 1, kBytesInFlight));
 }
 
 }  // namespace resizer

@@ -202,7 +202,7 @@ void RestoreStreamToDisk(ImageStream& stream, const PartitionPlace& place, const
   progress.Start(chunks.size() * grid.blocks_per_chunk * grid.sectors_per_block,
                  place.drive->GetSectorSize());
   ChunkBuffers buffers(geometry.chunk_bytes() + ReferenceBytes(geometry));
-  JobQueue::Controller controller(JobsInFlight(geometry));
+  JobQueue::Controller controller(JobsInFlight(geometry.chunk_bytes()));
   JobQueue writer(std::make_unique<WriteWorker>(grid, place, buffers, progress), controller);
   JobQueue decompressors(
       std::make_unique<DecompressWorker>(geometry, stream.GetCompressionId(),

@@ -115,7 +115,7 @@ Bitmap MarkChunksMatchingTarget(const StoredPartition& stored, const PartitionPl
   std::mutex mutex;
   progress.Start(stored_chunks, 0);
   StandaloneJobQueue queue(std::make_unique<CheckHashThread>(skippable, mutex),
-                           JobsInFlight(geometry));
+                           JobsInFlight(geometry.chunk_bytes()));
   ForEachWholeChunk(stored.stream, absent, [&](uint64_t chunk, uint64_t n) {
     queue.controller().Wait(1);
     auto job = ReadTarget(place, geometry, present, chunk, n);
