@@ -95,6 +95,13 @@ struct PointInTimeRequest : ControlRequest<ControlCode("PTNF")> {
   std::array<uint8_t, 16> base{};
 };
 
+// Asks an output how an image is to be written there.
+struct OutputKindRequest : ControlRequest<ControlCode("GTRI")> {
+  static constexpr uint32_t kOneList = 134;  // its list comes once, when everything is written
+
+  const uint32_t* kind = nullptr;
+};
+
 // How much of a stream that still grows can be read.
 struct AvailableSizeRequest : ControlRequest<ControlCode("AAIV")> {
   uint64_t size = 0;

@@ -39,6 +39,12 @@ void ImageFileWriter::Announce(const Identifier& point, const Identifier* base) 
   SendOptionalRequest(Here(), current(), request, resizer_errors::kWriteFailed);
 }
 
+bool ImageFileWriter::WantsOneList() {
+  OutputKindRequest request;
+  return SendOptionalRequest(Here(), current(), request, resizer_errors::kWriteFailed) &&
+         request.kind && *request.kind == OutputKindRequest::kOneList;
+}
+
 void ImageFileWriter::OpenSegment() {
   if (segment_ == Segment::kOpen) return;
   SetDataClass(DataClass::kChunks);
@@ -94,7 +100,6 @@ void ImageFileWriter::Finish() {
   current().flush();
   ThrowIfWriteFailed(Here(), current());
   segment_ = Segment::kClosed;
-  total_ = 0;
 }
 
 void ImageFileWriter::SetDataClass(DataClass data_class) {

@@ -45,6 +45,9 @@ class ImageFileWriter {
   // Tells the archive which point in time begins, and which one it builds on; null: none.
   void Announce(const Identifier& point, const Identifier* base);
 
+  // Whether the output takes an image's list only when everything is written.
+  bool WantsOneList();
+
   // Comes before Write. An enciphering output puts bytes in front of the data here, so where the
   // data lies is only known afterwards. Does nothing while the segment is open.
   void OpenSegment();
@@ -66,7 +69,7 @@ class ImageFileWriter {
   uint64_t position() const { return position_; }    // of the next byte
   uint32_t alignment() const { return alignment_; }  // of segment ends, as OpenSegment learnt it
 
-  // Bytes written since the last Finish. For any thread.
+  // Bytes written so far. For any thread.
   uint64_t GetTotalWritten() const { return total_; }
 
  private:

@@ -83,7 +83,7 @@ struct StoredFileNote {
 struct CloneTarget {
   resizer::ImageFileWriter& writer;  // appends to `output`; has the image's key, if there is one
   raccess_file& output;
-  resizer::ImageStreamInfo& info;  // what the image says so far; new when everything is written
+  resizer::ImageStreamInfo& info;  // what the image says so far
 
   // The same image in the clear, when it holds points in time already: chunks that it has are not
   // written again.
@@ -181,7 +181,9 @@ class BackupImageReader : public BackupImageReaderBase {
   virtual Common::Error CheckItems(std::span<const uint32_t> items, const WorkControl& control) = 0;
   virtual Common::Error CheckArchive(const WorkControl& control) = 0;
 
-  // Copies points in time, with all that they need, to another image.
+  // Copies points in time, with all that they need, to another image. Each is complete there, with
+  // the list and a flush of the output, before the next one begins; a failure ends the copying, and
+  // what lies behind the last flush means nothing.
   virtual Common::Error ClonePits(const CloneTarget& target, std::span<const uint32_t> items,
                                   const CloneOptions& options) = 0;
 

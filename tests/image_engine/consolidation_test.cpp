@@ -217,14 +217,23 @@ TEST(Consolidation, LeavesNoHalfImage) {
   Target whole;
   ASSERT_FALSE(whole.Clone(*image, {4, 8}));
   const uint64_t size = whole.file.bytes().size();
+  std::set<uint32_t> kept;
   for (uint64_t budget = 0; budget < size; budget += 1 + size / 40) {
+    SCOPED_TRACE(budget);
     Target target;
     target.file.disk().budget = budget;
     EXPECT_EQ(target.Clone(*image, {4, 8}).Code(), resizer_errors::kDiskFull.code);
-    EXPECT_EQ(target.info.items.count(), 0u);
-    std::unique_ptr<BackupImageReader> copy;
-    EXPECT_TRUE(CreateBackupImageReader(std::make_unique<Archive>(target.file.bytes()), copy));
+    kept.insert(target.info.items.count());
+    if (target.file.flushed().empty()) {
+      EXPECT_EQ(target.info.items.count(), 0u);
+      continue;
+    }
+    const auto copy = OpenImage(target.file.flushed());
+    EXPECT_EQ(copy->GetItemCount(), target.info.items.count());
+    EXPECT_TRUE(ReadPartition(*copy, 1) == chain.states[2]);
+    EXPECT_FALSE(copy->CheckArchive({}));
   }
+  EXPECT_THAT(kept, testing::ElementsAre(0, 2));  // nothing, or the first point in time
   Target small, cancelled;
   EXPECT_EQ(small.Clone(*image, {4, 8}, {}, size / 2).Code(), resizer_errors::kQuotaOverflow.code);
   EXPECT_TRUE(small.file.bytes().empty());

@@ -48,12 +48,20 @@ class Archive : public fixtures::MemoryFile {
     }
   }
 
+  // What an archive holds that is closed now: the rest is lost.
+  const Bytes& flushed() const { return flushed_; }
+  void flush() override {
+    MemoryFile::flush();
+    if (!has_error()) flushed_ = bytes();
+  }
+
   std::vector<std::pair<int64_t, int64_t>> preloaded;
   int dismounts = 0;
   std::vector<std::pair<Identifier, Identifier>> points;  // that began, and what they build on
 
  private:
   const uint64_t volume_length_;
+  Bytes flushed_;
 };
 
 // Makes an image with one point in time. Members may be changed before Finish.

@@ -73,10 +73,11 @@ class PointCloner {
       }
     }
     copy_.Begin();
-    for (const uint32_t point : points) ClonePoint(point, point == points.front());
-    target_.writer.CloseSegment();
-    WriteImageList(target_.writer, next_);
-    target_.info = std::move(next_);
+    const bool wants_one_list = target_.writer.WantsOneList();
+    for (const uint32_t point : points) {
+      ClonePoint(point, point == points.front());
+      if (!wants_one_list || point == points.back()) CompleteImage();
+    }
   }
 
  private:
@@ -146,6 +147,14 @@ class PointCloner {
     for (const ChunkEntry& chunk : map->chunks) {
       if (chunk.size != 0) copy_.moves().Add(chunk.position, chunk.size);
     }
+  }
+
+  // Whatever becomes of the next points in time, those that were copied are in the image.
+  void CompleteImage() {
+    ImageStreamInfo complete = next_;
+    target_.writer.CloseSegment();
+    WriteImageList(target_.writer, complete);
+    target_.info = std::move(complete);
   }
 
   // --- Points in time ----------------------------------------------------------------------------
