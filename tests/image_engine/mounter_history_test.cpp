@@ -145,8 +145,8 @@ class History {
     resumed_writes_ += resumes_;
     if (Chance(4)) {
       ASSERT_FALSE(Io(*device.disk, IoOperation::kCommit, 0, data));
-      if (Chance(2)) device.disk.reset();  // and is opened again later
     }
+    if (Chance(6)) device.disk.reset();  // and is opened again later, or not
   }
 
   // What was committed is in the list: in its place when a point in time goes on, else in copies.

@@ -67,14 +67,9 @@ Common::Error BackupImageMounterImp::SetEncryptionParameters(
 // --- Changes -------------------------------------------------------------------------------------
 
 // Without its key, an image seems to be empty, and its list would be replaced by an empty one.
-Common::Error BackupImageMounterImp::Change(const std::function<void()>& action) {
-  return CatchErrors([&] {
-    CriticalSectionGuard guard(lock_);
-    if (list_.IsEncrypted()) throw EncryptionError(Here());
-    if (additions_.empty()) additions_.emplace_back().start_offset = StreamSize();
-    action();
-    changed_ = true;
-  });
+void BackupImageMounterImp::BeginChange() {
+  if (list_.IsEncrypted()) throw EncryptionError(Here());
+  if (additions_.empty()) additions_.emplace_back().start_offset = StreamSize();
 }
 
 Common::Error BackupImageMounterImp::SetText(std::u16string_view name) {
@@ -135,22 +130,17 @@ ImageStreamInfo BackupImageMounterImp::MakeNextInfo(ImageStreamInfo info) {
   return info;
 }
 
-std::vector<std::shared_ptr<RandomAccessStream>> BackupImageMounterImp::CommitPartitions() {
-  std::vector<std::shared_ptr<RandomAccessStream>> open;
-  for (const auto& [item, partition] : addition().open_partitions) {
-    if (auto stream = partition.lock()) open.push_back(std::move(stream));
+void BackupImageMounterImp::CommitPartitions() {
+  for (const auto& [item, partition] : addition().partitions) {
+    if (Common::Error status = CommitDisk(*partition)) throw status;
   }
-  for (const auto& stream : open) {
-    if (Common::Error status = CommitDisk(*stream)) throw status;
-  }
-  return open;
 }
 
 Common::Error BackupImageMounterImp::Commit() {
   return CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
     if (!changed_) return;
-    const auto partitions = CommitPartitions();
+    CommitPartitions();
     ImageStreamInfo next = MakeNextInfo(info_);
     if (auto& free_blocks = addition().free_blocks) {
       free_blocks->FlushAll();
@@ -162,8 +152,9 @@ Common::Error BackupImageMounterImp::Commit() {
 
     info_ = std::move(next);
     next_addition.back().start_offset = writer_.position();
+    for (const auto& [item, partition] : addition().partitions) partition->EndWriting();
+    addition().partitions.clear();  // devices keep theirs
     additions_.splice(additions_.end(), next_addition);
-    for (const auto& partition : partitions) partition->EndWriting();
     changed_ = false;
     // The list that named them is only out of force now.
     for (; !unused_data_.empty(); unused_data_.pop_back()) DeleteVolumes(unused_data_.back());

@@ -3,12 +3,11 @@
 // Everything new goes behind what the image holds; nothing of that changes. Commit makes it a point
 // in time of its own, and what comes after a Commit belongs to the next one.
 //
-// A partition is handed out once at a time. Commit commits those that are still there, and they can
-// only be read from then on.
+// A partition is handed out once at a time, but stays here until Commit, which also commits what
+// was written to devices that are gone. Those that are still there can only be read from then on.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -60,10 +59,19 @@ class BackupImageMounterImp final : public ImageBase<BackupImageMounter, rio_fil
     PendingItems copies;                       // of older items; they join the list with Commit
     std::optional<FreeBlockList> free_blocks;  // once a partition was prepared
     RandomAccessStream::DataSizes sizes;       // of its partitions
-    std::map<uint32_t, std::weak_ptr<RandomAccessStream>> open_partitions;  // that were handed out
+    std::map<uint32_t, std::shared_ptr<RandomAccessStream>> partitions;  // that were handed out
   };
 
-  Common::Error Change(const std::function<void()>& action);
+  template <typename Action>
+  Common::Error Change(const Action& action) {
+    return CatchErrors([&] {
+      CriticalSectionGuard guard(lock_);
+      BeginChange();
+      action();
+      changed_ = true;
+    });
+  }
+  void BeginChange();
   Common::Error AddItem(ImageItem item);
 
   Addition& addition() { return additions_.back(); }
@@ -72,7 +80,7 @@ class BackupImageMounterImp final : public ImageBase<BackupImageMounter, rio_fil
   void StartPointInTime(uint64_t cumulative_data_size = 0);
   ImageStreamInfo MakeNextInfo(ImageStreamInfo info);
   void Preserve();
-  std::vector<std::shared_ptr<RandomAccessStream>> CommitPartitions();
+  void CommitPartitions();
   void StoreShadowList(const ImageStreamInfo& info);
   bool ReadsFrom(const ImageItem& item, ImageRange data);
   void DeleteVolumes(ImageRange range);

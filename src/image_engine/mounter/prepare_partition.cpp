@@ -55,14 +55,17 @@ Common::Error BackupImageMounterImp::OpenPartitionDisk(
     uint32_t item, std::unique_ptr<VirtualPartitionImage>& disk) {
   disk.reset();
   return Change([&] {
-    std::weak_ptr<RandomAccessStream>& open = addition().open_partitions[item];
-    if (!open.expired()) {
+    auto& partitions = addition().partitions;
+    if (!partitions.contains(item)) {
+      std::shared_ptr<RandomAccessStream> prepared = PreparePartition(item);
+      if (preserving_) StoreShadowList(info_);
+      partitions.emplace(item, std::move(prepared));
+    }
+    const std::shared_ptr<RandomAccessStream>& partition = partitions.at(item);
+    if (partition.use_count() > 1) {
       ThrowInternalError(Here(), "Internal error: the partition is already open for writing");
     }
-    const std::shared_ptr<RandomAccessStream> stream = PreparePartition(item);
-    if (preserving_) StoreShadowList(info_);
-    open = stream;
-    disk = CreateSafeImageStream(stream, lock_, {});
+    disk = CreateSafeImageStream(partition, lock_, {});
   });
 }
 
