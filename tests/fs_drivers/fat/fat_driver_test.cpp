@@ -280,6 +280,7 @@ TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
   bool failed = true;
   for (size_t n = 0; failed; ++n) {
     ASSERT_LT(n, 100u);
+    volume.Unmount();
     ASSERT_TRUE(volume.image.Run("cp before $img"));
     volume.Mount();
     volume.disk->Fail(Fdisk::IoOperation::kWrite, n);
