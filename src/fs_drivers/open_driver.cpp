@@ -1,7 +1,5 @@
 #include "fs_drivers/open_driver.h"
 
-#include <new>
-#include <stdexcept>
 #include <vector>
 
 #include "fs_drivers/ext/ext_driver.h"
@@ -9,21 +7,20 @@
 #include "fs_drivers/hfsplus/hfsplus_driver.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/refs/refs_driver.h"
+#include "kernel/errors/status.h"
 
 namespace {
 
 using Probe = std::shared_ptr<FileSystemDriver> (*)(const DriverVolume& volume);
 
-// A driver that does not know the volume, or finds it damaged, throws from its constructor.
+// A driver that does not know the volume, or finds it damaged, throws from its constructor. One
+// that lacks memory cannot tell, and no other may take its volume.
 template <typename Driver>
 std::shared_ptr<FileSystemDriver> ProbeWith(const DriverVolume& volume) {
   try {
     return std::make_shared<Driver>(volume);
-  } catch (const Common::Error&) {
-    return nullptr;
-  } catch (const std::bad_alloc&) {
-    return nullptr;
-  } catch (const std::length_error&) {
+  } catch (const Common::Error& error) {
+    if (IsOutOfMemory(error)) throw;
     return nullptr;
   }
 }
@@ -42,6 +39,7 @@ std::shared_ptr<FileSystemDriver> OpenFileSystemDriver(DriverVolume volume) {
     boot_sector.resize(volume.device.GetSectorSize());
     Common::Error status;
     volume.device.Io(status, Fdisk::IoOperation::kRead, volume.first_sector, boot_sector.data(), 1);
+    if (IsOutOfMemory(status)) throw status;
     if (status) return nullptr;
     volume.boot_sector = boot_sector;
   }

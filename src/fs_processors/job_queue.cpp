@@ -108,14 +108,15 @@ void JobQueue::Run(Thread& worker) {
 }
 
 void JobQueue::Shutdown() {
-  std::deque<std::unique_ptr<Job>> dropped;
   {
     const std::lock_guard lock(mutex_);
     shutdown_ = true;
-    dropped.swap(jobs_);
   }
   changed_.notify_all();
-  controller_.Release(dropped.size());
+  // Nobody else looks at the jobs from here on. Even an empty deque takes memory, so they go where
+  // they are.
+  controller_.Release(jobs_.size());
+  jobs_.clear();
   for (std::thread& thread : threads_) thread.join();
   threads_.clear();
 }

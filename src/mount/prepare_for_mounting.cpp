@@ -30,18 +30,6 @@ MountContext MakeContext(const PrepareForMountingParams& params, uint32_t item_c
   return context;
 }
 
-// Each subsystem turns exhausted memory into an error of its own, behind which stands no status of
-// the system.
-bool IsOutOfMemory(const Common::Error& error) {
-  for (Common::Error link = error; link; link = link.Suberror()) {
-    if (link.Is(file_errors::kNoMemory) || link.Is(resizer_errors::kNoMemory) ||
-        link.Code() == Common::Error::kOutOfMemoryCode) {
-      return true;
-    }
-  }
-  return false;
-}
-
 // For developers, who learn from the host's number alone too little.
 void Trace(const Common::Error& error) noexcept {
   using Kernel::UserMode::Diagnostics::TraceRedirector;

@@ -1,4 +1,3 @@
-#include <openssl/crypto.h>
 #include <openssl/evp.h>
 
 #include <algorithm>
@@ -6,6 +5,7 @@
 
 #include "encryption/ciphers/key_derivation.h"
 #include "encryption/crypt_engine.h"
+#include "encryption/openssl_start.h"
 
 namespace Crypto {
 namespace {
@@ -85,7 +85,10 @@ class AesEngine final : public CryptEngine {
  public:
   // Otherwise OpenSSL takes its memory apart when the process ends, under calls that still run. It
   // heeds this only when the host has not used it before.
-  AesEngine() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
+  AesEngine() {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    RequireOpenSsl();
+  }
 
   ProtectionScheme scheme() const override { return ProtectionScheme::kAes; }
   size_t block_size() const override { return kBlockSize; }

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <new>
 
+#include "encryption/openssl_start.h"
+
 namespace {
 
 template <auto Free>
@@ -46,6 +48,7 @@ bool GetThumbprint(const X509* certificate, Thumbprint& thumbprint) {
 
 Common::Error EncryptForCertificate(std::span<const uint8_t> certificate,
                                     std::span<const uint8_t> data, std::vector<uint8_t>& result) {
+  Crypto::RequireOpenSsl();
   const ErrorQueueMark mark;
   const uint8_t* bytes = certificate.data();
   const PublicCertificate parsed(d2i_X509(nullptr, &bytes, static_cast<long>(certificate.size())));
@@ -83,6 +86,7 @@ PrivateCertificate::~PrivateCertificate() = default;
 
 Common::Error PrivateCertificate::Open(std::span<const uint8_t> container,
                                        std::span<const uint8_t> password) {
+  Crypto::RequireOpenSsl();
   const ErrorQueueMark mark;
   keys_.reset();
   auto keys = std::make_unique<Keys>();

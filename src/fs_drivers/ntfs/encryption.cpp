@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "encryption/openssl_start.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_formats/fields.h"
@@ -142,6 +143,7 @@ FileCipher::FileCipher(CertificateStore& certificates, BaseFileRecord& file) {
 FileCipher::~FileCipher() { OPENSSL_cleanse(key_.data(), key_.size()); }
 
 void FileCipher::Decrypt(std::span<uint8_t> blocks, uint64_t position, uint32_t block_size) {
+  Crypto::RequireOpenSsl();
   const Algorithm& algorithm = *std::ranges::find(kAlgorithms, algorithm_, &Algorithm::id);
   const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(),
                                                                            EVP_CIPHER_CTX_free);

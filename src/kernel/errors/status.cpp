@@ -23,6 +23,16 @@ bool TrackSuberrors(const Common::Error& error,
   return false;
 }
 
+bool IsOutOfMemory(const Common::Error& error) {
+  for (Common::Error link = error; link; link = link.Suberror()) {
+    if (link.Is(file_errors::kNoMemory) || link.Is(resizer_errors::kNoMemory) ||
+        link.Code() == Common::Error::kOutOfMemoryCode) {
+      return true;
+    }
+  }
+  return false;
+}
+
 namespace Kernel::General::Error {
 
 uint32_t StatusSearch::Run(const Common::Error& error) {

@@ -61,5 +61,9 @@ class StatusSearch : public Track::SuberrorProcessor {
 bool TrackSuberrors(const Common::Error& error,
                     Kernel::General::Error::Track::SuberrorProcessor& processor);
 
+// Whether memory ran out behind an error. Each subsystem has an error of its own for that, without
+// a status of the system.
+bool IsOutOfMemory(const Common::Error& error);
+
 // What the exported function returns for an error that it caught: never 0.
 uint32_t HostResult(const Common::Error& caught);
