@@ -36,8 +36,9 @@ bool DelayLoadController::AddLibrary(const std::u16string& name, std::u16string_
 }
 
 void DelayLoadController::Release() {
-  const CriticalSectionGuard guard(lock_);
+  if (!lock_.TryEnter()) return;
   libraries_.clear();
+  lock_.Leave();
 }
 
 void* DelayLoadController::FindAddress(const std::u16string& name, const char* function) {

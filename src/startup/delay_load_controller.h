@@ -19,7 +19,8 @@ class DelayLoadController {
   // its folder to the process's PATH. Only while the library is being loaded.
   bool AddLibrary(const std::u16string& name, std::u16string_view registry_key);
 
-  // Forgets all libraries. Functions of those that were loaded stay valid.
+  // Forgets all libraries, unless a thread is just looking for a function: at the end of a process,
+  // which may be a forked one without that thread. Functions of those that were loaded stay valid.
   void Release();
 
   // A function of a sibling; valid from then on. The library comes from its remembered

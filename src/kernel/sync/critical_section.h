@@ -11,7 +11,8 @@ class CriticalSection {
   constexpr CriticalSection() = default;
 
   void Enter() { mutex_.lock(); }
-  void Leave() { mutex_.unlock(); }  // once for each Enter, on the same thread
+  bool TryEnter() { return mutex_.try_lock(); }  // false: another thread is inside
+  void Leave() { mutex_.unlock(); }              // once for each Enter, on the same thread
 
  private:
   std::recursive_mutex mutex_;
