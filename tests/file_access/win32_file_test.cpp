@@ -5,10 +5,10 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include "file_access/windows/file_times.h"
 #include "file_access/windows/win32_errors.h"
 #include "file_access/windows/win32_nocache_file.h"
 #include "kernel/errors/status.h"
+#include "kernel/times.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 #include "tests/fixtures/temp_folder.h"

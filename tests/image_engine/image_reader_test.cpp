@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "encryption/create_protection.h"
-#include "file_access/windows/file_times.h"
 #include "fs_processors/errors.h"
+#include "kernel/times.h"
 #include "tests/image_engine/image_maker.h"
 
 namespace resizer {

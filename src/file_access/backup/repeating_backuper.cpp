@@ -5,10 +5,10 @@
 #include "file_access/backup/encrypted_file.h"
 #include "file_access/backup/nt_backup_stream.h"
 #include "file_access/posix_attributes.h"
-#include "file_access/windows/file_times.h"
 #include "file_access/windows/win32_errors.h"
 #include "kernel/bytes.h"
 #include "kernel/text/utf.h"
+#include "kernel/times.h"
 #include "platform/ownership.h"
 #include "platform/paths.h"
 

@@ -1,8 +1,8 @@
 #include "file_access/shell/shell_iterators.h"
 
 #include "file_access/windows/drive_iterators.h"
-#include "file_access/windows/file_times.h"
 #include "file_access/windows/win32_errors.h"
+#include "kernel/times.h"
 #include "platform/last_error.h"
 
 using platform::IShellFolder;

@@ -2,8 +2,8 @@
 
 #include "file_access/control_requests.h"
 #include "file_access/windows/file_security.h"
-#include "file_access/windows/file_times.h"
 #include "file_access/windows/win32_errors.h"
+#include "kernel/times.h"
 #include "platform/files.h"
 #include "platform/last_error.h"
 

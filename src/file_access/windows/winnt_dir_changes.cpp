@@ -2,8 +2,8 @@
 #include "file_access/backup/backup_file.h"
 #include "file_access/backup/restore_file.h"
 #include "file_access/windows/file_security.h"
-#include "file_access/windows/file_times.h"
 #include "file_access/windows/winnt_dir.h"
+#include "kernel/times.h"
 #include "platform/folders.h"
 #include "platform/last_error.h"
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/failure.h"
 #include "fs_formats/ext/extent_tree.h"
+#include "kernel/times.h"
 
 namespace extfs {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/fat/entry_times.h"
 #include "kernel/random.h"
 #include "kernel/text/letter_case.h"
+#include "kernel/times.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/fat/entry_times.h"
 #include "kernel/rounding.h"
+#include "kernel/times.h"
 
 namespace entry = fat::entry;
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <span>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/metadata.h"
 #include "fs_formats/hfsplus/date.h"
+#include "kernel/times.h"
 
 namespace hfsplus {
 

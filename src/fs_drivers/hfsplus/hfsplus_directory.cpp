@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_backup.h"
 #include "fs_drivers/hfsplus/hfsplus_file.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/text/utf.h"
+#include "kernel/times.h"
 
 namespace hfsplus {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_directory.h"
 #include "fs_drivers/hfsplus/hfsplus_file.h"
 #include "fs_formats/hfsplus/date.h"
+#include "kernel/times.h"
 
 namespace hfsplus {
 

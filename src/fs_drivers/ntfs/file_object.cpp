@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/folder_index.h"
 #include "fs_drivers/ntfs/mft.h"
@@ -11,6 +10,7 @@
 #include "fs_drivers/ntfs/volume_indexes.h"
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
+#include "kernel/times.h"
 
 namespace ntfs {
 

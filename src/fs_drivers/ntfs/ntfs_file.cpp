@@ -1,10 +1,10 @@
 #include "fs_drivers/ntfs/ntfs_file.h"
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/backup_object.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/restore_object.h"
+#include "kernel/times.h"
 
 namespace ntfs {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
+#include "kernel/times.h"
 
 namespace ntfs {
 

@@ -2,11 +2,11 @@
 #include <array>
 #include <cstring>
 
-#include "file_access/windows/file_times.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/reparse_point.h"
 #include "fs_drivers/refs/refs_directory.h"
 #include "kernel/bytes.h"
+#include "kernel/times.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 
 #include "encryption/create_protection.h"
 #include "encryption/decryptor.h"
-#include "file_access/windows/file_times.h"
 #include "image_engine/list/image_list_writer.h"
 #include "image_engine/records/item_records.h"
 #include "kernel/random.h"
+#include "kernel/times.h"
 
 namespace resizer {
 

@@ -1,6 +1,6 @@
 // What an image tells about its points in time and the other items beside partitions.
-#include "file_access/windows/file_times.h"
 #include "image_engine/reader/backup_image_reader.h"
+#include "kernel/times.h"
 
 namespace resizer {
 

@@ -1,4 +1,4 @@
-#include "file_access/windows/file_times.h"
+#include "kernel/times.h"
 
 #include <algorithm>
 #include <chrono>
