@@ -1,6 +1,7 @@
 #include "fs_drivers/hfsplus/journal.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "fs_drivers/failure.h"
@@ -13,8 +14,8 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr uint64_t kSmallestJournal = 8 << 20, kLargestJournal = 512 << 20;
-constexpr uint32_t kSmallestList = 4096, kLargestList = 65536;
+constexpr uint32_t kLargestList = 1 << 20;  // more blocks than a list can count
+constexpr uint64_t kSmallestNewList = 4096, kLargestNewList = 65536;
 
 // A sector that tells the volume that its journal is empty.
 struct ClosingWrite {
@@ -54,8 +55,8 @@ class JournalReader {
     if (flags & journal_info::kOnOtherDevice) Fail(Here(), file_errors::kNotSupported);
     offset_ = journal_info::kOffset.Get(&info_[0]);
     size_ = journal_info::kJournalSize.Get(&info_[0]);
-    RequireSound((flags & journal_info::kInThisVolume) && size_ >= kSmallestJournal &&
-                     size_ <= kLargestJournal && offset_ >= block_size && offset_ < volume_bytes &&
+    RequireSound((flags & journal_info::kInThisVolume) && size_ > 2 * sector_size_ &&
+                     offset_ >= block_size && offset_ < volume_bytes &&
                      size_ < volume_bytes - offset_ && offset_ % sector_size_ == 0 &&
                      size_ % sector_size_ == 0,
                  Here());
@@ -99,7 +100,9 @@ class JournalReader {
     journal_header::kStart.Set(&header[0], sector_size_);
     journal_header::kEnd.Set(&header[0], sector_size_);
     journal_header::kJournalSize.Set(&header[0], size_);
-    journal_header::kListSize.Set(&header[0], kLargestList);
+    const uint64_t list_size =
+        std::clamp(std::bit_floor(size_ / 16), kSmallestNewList, kLargestNewList);
+    journal_header::kListSize.Set(&header[0], static_cast<uint32_t>(list_size));
     journal_header::kHeaderSize.Set(&header[0], sector_size_);
     Bytes info = info_;
     journal_info::kFlags.Set(
@@ -127,9 +130,8 @@ class JournalReader {
     };
     RequireSound(journal_header::kMagic.Get(header) == journal_header::kMagicValue &&
                      journal_header::kEndian.Get(header) == journal_header::kEndianValue &&
-                     journal_header::kJournalSize.Get(header) == size_ &&
-                     list_size_ >= kSmallestList && list_size_ <= kLargestList &&
-                     list_size_ % sector_size_ == 0 &&
+                     journal_header::kJournalSize.Get(header) == size_ && list_size_ > 0 &&
+                     list_size_ <= kLargestList && list_size_ % sector_size_ == 0 &&
                      journal_header::kHeaderSize.Get(header) == sector_size_ &&
                      in_ring(journal_header::kStart.Get(header)) &&
                      in_ring(journal_header::kEnd.Get(header)) && header_ == Checked(header_),

@@ -15,22 +15,27 @@ JournalLog::JournalLog(CachedVolume& volume, uint64_t first_sector, Bytes header
 bool JournalLog::Write(const ChangedBlocks& blocks) {
   // Besides the blocks, a list has its own fields and an entry that names none.
   const ptrdiff_t most = kListSize.Get(&header_[0]) / block_list::kEntrySize - 2;
+  const uint32_t sequence = std::max(kSequence.Get(&header_[0]) + 1, 1u);
   Bytes log;
   for (auto first = blocks.begin(); first != blocks.end();) {
     const auto last = std::next(first, std::min(most, std::distance(first, blocks.end())));
-    AppendTransaction(first, last, log);
+    AppendTransaction(first, last, sequence, log);
     first = last;
   }
   const uint64_t start = kStart.Get(&header_[0]), end = kEnd.Get(&header_[0]);
-  const uint64_t ring = kJournalSize.Get(&header_[0]) - kHeaderSize.Get(&header_[0]);
-  const uint64_t used = end >= start ? end - start : ring - (start - end);
-  if (log.size() >= ring - used) return false;
+  const uint64_t used = end >= start ? end - start : Capacity() - (start - end);
+  if (log.size() >= Capacity() - used) return false;
 
   Bytes header = header_;
+  kSequence.Set(&header[0], sequence);
   kEnd.Set(&header[0], WriteRing(end, log));
   volume_.Sync();
   StoreHeader(std::move(header));
   return true;
+}
+
+uint64_t JournalLog::Capacity() const {
+  return kJournalSize.Get(&header_[0]) - kHeaderSize.Get(&header_[0]);
 }
 
 void JournalLog::Clear() {
@@ -43,7 +48,8 @@ void JournalLog::Clear() {
 }
 
 void JournalLog::AppendTransaction(ChangedBlocks::const_iterator first,
-                                   ChangedBlocks::const_iterator last, Bytes& log) const {
+                                   ChangedBlocks::const_iterator last, uint32_t sequence,
+                                   Bytes& log) const {
   const size_t begin = log.size();
   const uint32_t list_size = kListSize.Get(&header_[0]);
   Bytes list(list_size);
@@ -64,6 +70,7 @@ void JournalLog::AppendTransaction(ChangedBlocks::const_iterator first,
   block_list::kBlockCount.Set(&list[0], static_cast<uint16_t>(count));
   block_list::kBytesUsed.Set(&list[0], static_cast<uint32_t>(log.size() - begin));
   block_list::kFlags.Set(&list[0], block_list::kBlocksHaveChecksums);
+  block_list::kSequence.Set(&list[0], sequence);
   const Bytes checked(list.begin(), list.begin() + block_list::kChecked);
   block_list::kChecksum.Set(&list[0], ChecksumWithout(block_list::kChecksum, checked));
   std::ranges::copy(list, log.begin() + static_cast<ptrdiff_t>(begin));

@@ -22,6 +22,9 @@ class JournalLog {
   // happens, when the journal has no room for them.
   [[nodiscard]] bool Write(const ChangedBlocks& blocks);
 
+  // The most that it ever takes, with the lists of what it took.
+  uint64_t Capacity() const;
+
   // The blocks are where they belong.
   void Clear();
 
@@ -29,7 +32,7 @@ class JournalLog {
   using Bytes = std::vector<uint8_t>;
 
   void AppendTransaction(ChangedBlocks::const_iterator first, ChangedBlocks::const_iterator last,
-                         Bytes& log) const;
+                         uint32_t sequence, Bytes& log) const;
   // Answers where the ring goes on.
   uint64_t WriteRing(uint64_t position, const Bytes& bytes);
   void StoreHeader(Bytes header);

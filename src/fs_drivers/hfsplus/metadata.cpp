@@ -14,7 +14,7 @@ namespace {
 // Small enough to be cached by the dozen, and never more than a block of the volume.
 constexpr uint32_t kLargestUnit = 8192;
 
-constexpr uint64_t kMostHeldBack = 2 << 20;  // bytes; a quarter of the smallest journal
+constexpr uint64_t kMostHeldBack = 2 << 20;  // bytes
 
 uint32_t UnitSectors(const CachedVolume& volume, uint32_t block_size) {
   return std::max(1u, std::min(block_size, kLargestUnit) / volume.SectorSize());
@@ -115,7 +115,9 @@ void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
 
 // The change has happened, so whoever flushes hears of a failure.
 void HFSPlusMetadata::StoreWhenNeeded() {
-  const bool is_much = blocks_.changes().size() * blocks_.UnitBytes() >= kMostHeldBack;
+  const uint64_t most = HasJournal() ? journal_.log->Capacity() / 4 : kMostHeldBack;
+  const bool is_much =
+      blocks_.changes().size() * blocks_.UnitBytes() >= std::min(most, kMostHeldBack);
   const bool has_order = blocks_.HasMoves() && !HasJournal();
   if (!is_much && !has_order) return;
   try {

@@ -35,7 +35,8 @@ inline constexpr Field<uint64_t> kJournalSize{24};
 inline constexpr Field<uint32_t> kListSize{32};  // of the area for each list of blocks
 inline constexpr Field<uint32_t> kChecksum{36};
 inline constexpr Field<uint32_t> kHeaderSize{40};  // the transactions' ring begins behind it
-inline constexpr size_t kSize = 44;
+inline constexpr size_t kSize = 44;                // as far as the checksum tells
+inline constexpr Field<uint32_t> kSequence{44};    // of the last transaction ever written
 
 inline constexpr uint32_t kMagicValue = 0x4a4e4c78;
 inline constexpr uint32_t kEndianValue = 0x12345678;
@@ -48,6 +49,9 @@ inline constexpr Field<uint16_t> kBlockCount{2};  // entries, with the first, wh
 inline constexpr Field<uint32_t> kBytesUsed{4};   // by the list's area and the contents
 inline constexpr Field<uint32_t> kChecksum{8};    // of the first 32 bytes
 inline constexpr Field<uint32_t> kFlags{12};
+// Each transaction has the number behind that of the last one, so that what an earlier round left
+// in the ring is not taken for newer. 0 is none.
+inline constexpr Field<uint32_t> kSequence{28};
 inline constexpr size_t kEntrySize = 16;  // also the size of the fields above
 inline constexpr size_t kChecked = 32;
 

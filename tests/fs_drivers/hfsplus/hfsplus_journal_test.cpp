@@ -197,7 +197,7 @@ TEST_F(HfsPlusJournal, DamageIsRefused) {
   constexpr uint32_t kDamaged = file_errors::kFileCorrupted.code;
 
   const std::pair<size_t, uint64_t> header_fields[] = {
-      {0, 0x4c4e4a78}, {4, 0x78563412}, {32, 2048}, {32, 1 << 20}, {40, 1024}, {24, 4096}};
+      {0, 0x4c4e4a78}, {4, 0x78563412}, {32, 2000}, {32, 2 << 20}, {40, 1024}, {24, 4096}};
   for (const auto& [offset, value] : header_fields) {
     journal.SetHeader(offset, static_cast<uint32_t>(value));
     EXPECT_EQ(code(), kDamaged) << "header " << offset;
@@ -313,6 +313,22 @@ TEST_F(HfsPlusJournal, TakesChangesOfThisDriverAgainAndAgain) {
     EXPECT_EQ(Letters(*driver), std::string(24, 'a'));
     driver = nullptr;
     volume.Check();
+  }
+}
+
+// Or others would take what an earlier round left behind the last transaction for newer.
+TEST_F(HfsPlusJournal, TransactionsAreNumbered) {
+  fixtures::RecordingDisk& disk = volume.disk();
+  JournalWriter journal(disk, kSector);
+  journal.SetHeader(44, ~uint32_t{0} - 1);
+  auto driver = volume.Mount();
+  for (const uint32_t number : {~uint32_t{0}, 1u, 2u}) {
+    const Bytes header = disk.Read(journal.first(), 1);
+    driver->GetDirectoryObject(0)->CreateFile(std::u16string(1, static_cast<char16_t>(number)));
+    driver->Flush();
+    const uint64_t list = journal.first() + LoadLe<uint64_t>(&header[16]) / kSector;
+    EXPECT_EQ(LoadLe<uint32_t>(&disk.Read(list, 1)[28]), number);
+    EXPECT_EQ(LoadLe<uint32_t>(&disk.Read(journal.first(), 1)[44]), number);
   }
 }
 
