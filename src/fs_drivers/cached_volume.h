@@ -130,6 +130,9 @@ class CachedVolume {
   // Called before the volume's first change. A driver that refuses every change throws here.
   virtual void Commit();
 
+  // The next change counts as the first one again.
+  void ExpectFirstChange() { written_ = false; }
+
   // Writes dirty blocks, one or several that follow each other, to their place. A driver that keeps
   // copies of some sectors writes each.
   virtual void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes);

@@ -48,6 +48,7 @@ void AllocationFile::ReadBitmap() {
 bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule) {
   FreeSpace& space = free_space();
   if (count > space.total()) return false;
+  changed_ = true;
   std::vector<Extent> taken;
   uint32_t after = fork.empty() ? 0 : static_cast<uint32_t>(fork.extents().back().End());
   while (count > 0) {
@@ -61,7 +62,6 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
     count -= blocks->count;
     after = static_cast<uint32_t>(blocks->End());
   }
-  changed_ = true;
   for (const Extent& extent : taken) {
     Mark(extent, true);
     fork.Append(extent);
@@ -106,8 +106,7 @@ void AllocationFile::Mark(Extent blocks, bool used) {
 
 void AllocationFile::StoreCounts(uint32_t free_blocks) {
   volume_header::kFreeBlocks.Set(&metadata_.header[0], free_blocks);
-  const uint32_t first = free_blocks > 0 ? free_space().FirstFree() : metadata_.total_blocks();
-  volume_header::kNextAllocation.Set(&metadata_.header[0], first);
+  volume_header::kNextAllocation.Set(&metadata_.header[0], free_space().FirstFree());
 }
 
 }  // namespace hfsplus

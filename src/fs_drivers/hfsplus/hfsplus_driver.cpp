@@ -59,7 +59,7 @@ HFSPlusDriver::~HFSPlusDriver() {
   } catch (...) {
   }
   Close();
-  if (!marked_ || !is_stored) return;
+  if (!is_stored) return;
   try {
     MarkUnmounted();
   } catch (...) {
@@ -116,6 +116,7 @@ void HFSPlusDriver::MarkMounted() {
 }
 
 void HFSPlusDriver::MarkUnmounted() {
+  if (!marked_) return;
   VolumeHeader header = metadata_->header;
   kAttributes.Set(&header[0], (kAttributes.Get(&header[0]) | kUnmounted) & ~kInconsistent);
 
@@ -125,11 +126,18 @@ void HFSPlusDriver::MarkUnmounted() {
   }
   WriteHeader(CopyPosition(), copy);
   WriteHeader(kPosition, header);
+  marked_ = false;
+  ExpectFirstChange();
 }
 
 void HFSPlusDriver::Flush() {
   FileSystemDriverPosix::Flush();
   metadata_->Store();
+}
+
+void HFSPlusDriver::Control(control_request& request) {
+  FileSystemDriverPosix::Control(request);
+  if (request.As<DismountRequest>()) MarkUnmounted();
 }
 
 i_dir::space HFSPlusDriver::GetSpaceInfo() {

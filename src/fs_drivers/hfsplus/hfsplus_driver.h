@@ -29,6 +29,8 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   uint64_t GetRootId() override { return kRootFolderId; }
   bool CanBackup() const override { return true; }
   void Flush() override;
+  // After a successful request to dismount the volume counts as closed, until the next change.
+  void Control(control_request& request) override;
 
   // --- For its objects ---
 
@@ -51,7 +53,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   void MarkUnmounted();
 
   bool read_only_;
-  bool marked_ = false;  // as mounted, in memory
+  bool marked_ = false;  // as mounted
   std::optional<HFSPlusMetadata> metadata_;
   std::map<uint32_t, std::weak_ptr<HFSPlusFileObject>> open_files_;
 };

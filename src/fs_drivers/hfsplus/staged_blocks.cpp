@@ -56,26 +56,37 @@ void StagedBlocks::Write(uint64_t position, std::span<const uint8_t> bytes) {
       staged = staged_.emplace(sector, std::move(present)).first;
     }
     std::ranges::copy(part, &staged->second[place]);
-    times_[sector] = ++time_;
+    staged_orders_[sector].time = ++time_;
   });
 }
 
 void StagedBlocks::Apply() {
+  for (const auto& [sector, staged] : staged_orders_) {
+    Order& order = orders_[sector];
+    if (staged.turn != kNone) order.Add(staged.turn);
+    order.time = std::max(order.time, staged.time);
+  }
+  staged_orders_.clear();
   staged_.merge(changes_);  // keeps the newer ones
   changes_ = std::exchange(staged_, {});
 }
 
 void StagedBlocks::Drop() {
   staged_.clear();
-  turns_.clear();
+  staged_orders_.clear();
 }
 
 void StagedBlocks::SetTurn(uint64_t position, size_t size, uint32_t turn) {
   for (uint64_t unit = position / UnitBytes(); unit * UnitBytes() < position + size; ++unit) {
-    const auto [known, is_first] = turns_.emplace(unit * unit_sectors_, turn);
-    const bool may_change = turn == kMark || known->second != kNew;
-    if (!is_first && may_change)
-      known->second = turn == kMark ? turn : std::max(known->second, turn);
+    staged_orders_[unit * unit_sectors_].Add(turn);
+  }
+}
+
+void StagedBlocks::Order::Add(uint32_t next_turn) {
+  if (next_turn == kMark) {
+    turn = kMark;
+  } else if (turn != kNew) {
+    turn = std::max(turn, next_turn);
   }
 }
 
@@ -89,9 +100,8 @@ void StagedBlocks::Store() {
   };
   std::vector<Place> order;
   for (auto block = changes_.cbegin(); block != changes_.cend(); ++block) {
-    const auto turn = turns_.find(block->first);
-    order.push_back(
-        {turn == turns_.end() ? uint32_t{kUsual} : turn->second, times_[block->first], block});
+    const Order& known = orders_[block->first];
+    order.push_back({known.turn == kNone ? uint32_t{kUsual} : known.turn, known.time, block});
   }
   std::ranges::sort(order, {},
                     [](const Place& place) { return std::pair(place.turn, place.time); });
@@ -110,8 +120,7 @@ void StagedBlocks::Store() {
     volume_.WriteSectors(bytes.data(), first, end - first);
   }
   changes_.clear();
-  turns_.clear();
-  times_.clear();
+  orders_.clear();
 }
 
 }  // namespace hfsplus

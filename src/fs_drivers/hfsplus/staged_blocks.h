@@ -36,6 +36,7 @@ class StagedBlocks {
   // When Store() writes a block, so that a volume without a journal holds every older record at any
   // time: not before others that took records from it or that it leads to.
   enum Turn : uint32_t {
+    kNone,
     kMark,     // that the volume is in the middle of changes
     kNew,      // nothing on the volume leads there yet; stays so
     kExtents,  // where files go on, before what tells of their lengths
@@ -49,7 +50,8 @@ class StagedBlocks {
   void SetTurn(uint64_t position, size_t size, uint32_t turn);
   // Whether records moved, so that other changes must not join these.
   bool HasMoves() const {
-    return std::ranges::any_of(turns_, [](const auto& turn) { return turn.second > kUsual; });
+    return std::ranges::any_of(orders_,
+                               [](const auto& order) { return order.second.turn > kUsual; });
   }
 
   // What Store() has to write.
@@ -57,15 +59,24 @@ class StagedBlocks {
   void Store();
 
  private:
+  // When a block is written.
+  struct Order {
+    uint32_t turn = kNone;
+    uint64_t time = 0;  // of the last change, for those with the same turn
+
+    void Add(uint32_t next_turn);
+  };
+  using Orders = std::map<uint64_t, Order>;  // by first sector
+
   // The newest bytes of a unit, null when they are those of the volume.
   const std::vector<uint8_t>* FindNewest(uint64_t sector) const;
 
   CachedVolume& volume_;
   const uint32_t unit_sectors_;
   ChangedBlocks staged_;
+  Orders staged_orders_;
   ChangedBlocks changes_;
-  std::map<uint64_t, uint32_t> turns_;  // by first sector
-  std::map<uint64_t, uint64_t> times_;  // likewise, of the last writing
+  Orders orders_;
   uint64_t time_ = 0;
 };
 

@@ -58,8 +58,7 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
 
 bool ForbidsWriting(const VolumeHeader& header) {
   const uint32_t attributes = kAttributes.Get(&header[0]);
-  return (attributes & (kHardwareLock | kSoftwareLock)) != 0 ||
-         (attributes & (kUnmounted | kInconsistent)) == kInconsistent;
+  return (attributes & (kHardwareLock | kSoftwareLock | kInconsistent)) != 0;
 }
 
 }  // namespace hfsplus
