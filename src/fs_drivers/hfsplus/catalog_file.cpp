@@ -143,7 +143,19 @@ void CatalogFile::TouchFolder(uint32_t folder) {
   CatalogEntry entry = GetById(folder);
   if (!entry.IsFolder()) Fail(Here(), file_errors::kOpenFailed);
   kAccessDate.Set(entry.data(), Now());
+  const bool has_count = (kFlags.Get(entry.data()) & kHasSubfolderCount) != 0;
+  if (IsHfsx(metadata_.header) && !has_count) CountSubfolders(entry);
   Store(entry);
+}
+
+// The root of a new volume may lack the count.
+void CatalogFile::CountSubfolders(CatalogEntry& folder) {
+  uint32_t count = 0;
+  for (Children child(*this, CatalogEntry{folder.id(), u"", {}}); child.Next();) {
+    if (child.entry().IsFolder()) ++count;
+  }
+  kSubfolderCount.Set(folder.data(), count);
+  kFlags.Set(folder.data(), kFlags.Get(folder.data()) | kHasSubfolderCount);
 }
 
 CatalogEntry CatalogFile::Create(RecordType type, uint32_t parent, std::u16string_view name) {
@@ -156,7 +168,8 @@ CatalogEntry CatalogFile::Create(RecordType type, uint32_t parent, std::u16strin
   entry.record.resize(is_folder ? kFolderSize : kFileSize);
   uint8_t* const record = entry.data();
   kType.Set(record, static_cast<uint16_t>(type));
-  kFlags.Set(record, is_folder ? 0 : kHasThread);
+  const uint16_t folder_flags = IsHfsx(metadata_.header) ? kHasSubfolderCount : 0;
+  kFlags.Set(record, is_folder ? folder_flags : kHasThread);
   kId.Set(record, AllocateCatalogNodeID());
   const uint32_t now = Now();
   for (const auto& date : {kCreateDate, kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
@@ -225,21 +238,24 @@ CatalogEntry CatalogFile::CreateSymbolicLink(uint32_t parent, std::u16string_vie
 
 void CatalogFile::CreateHardLink(uint32_t parent, std::u16string_view name,
                                  const CatalogEntry& target) {
+  CatalogEntry content = target;
   const auto make_link = [&](uint32_t folder, std::u16string_view link_name, uint32_t reference) {
     CatalogEntry link = Create(RecordType::kFile, folder, link_name);
     const uint32_t volume_date = kCreateDate.Get(GetById(kRootFolderId).data());
     for (const auto& date : {kCreateDate, kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
       date.Set(link.data(), volume_date);
     }
+    kOwner.Set(link.data(), 0);
+    kGroup.Set(link.data(), 0);
     kMode.Set(link.data(), kFileMode);
     kSpecial.Set(link.data(), reference);
     kFileType.Set(link.data(), kHardLinkType);
     kFinderFlags.Set(link.data(), kHasBeenInited);
+    Chain(link, content);
     Insert(link);
     ChangeFileCount(link, 1);
   };
 
-  CatalogEntry content = target;
   if (target.IsHardLink()) {
     content = Resolve(target);
     const uint32_t links = kSpecial.Get(content.data());
@@ -262,6 +278,34 @@ void CatalogFile::CreateHardLink(uint32_t parent, std::u16string_view name,
   }
   kAttributeModifyDate.Set(content.data(), Now());
   Store(content);
+}
+
+void CatalogFile::Chain(CatalogEntry& link, CatalogEntry& content) {
+  if (!(kFlags.Get(content.data()) & kHasLinkChain)) return;
+  const uint32_t next = kFirstLink.Get(content.data());
+  kFlags.Set(link.data(), kFlags.Get(link.data()) | kHasLinkChain);
+  kNextLink.Set(link.data(), next);
+  SetNeighbour(next, kPreviousLink, link.id());
+  kFirstLink.Set(content.data(), link.id());
+}
+
+void CatalogFile::Unchain(const CatalogEntry& link, CatalogEntry& content) {
+  if (!(kFlags.Get(link.data()) & kHasLinkChain)) return;
+  const uint32_t previous = kPreviousLink.Get(link.data()), next = kNextLink.Get(link.data());
+  SetNeighbour(next, kPreviousLink, previous);
+  if (previous != 0) {
+    SetNeighbour(previous, kNextLink, next);
+  } else {
+    kFirstLink.Set(content.data(), next);
+  }
+}
+
+void CatalogFile::SetNeighbour(uint32_t link, Field<uint32_t> side, uint32_t neighbour) {
+  if (link == 0) return;
+  CatalogEntry entry = GetById(link);
+  RequireSound(entry.IsHardLink(), Here());
+  side.Set(entry.data(), neighbour);
+  Store(entry);
 }
 
 void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view name) {
@@ -289,6 +333,7 @@ void CatalogFile::DropLink(const CatalogEntry& link) {
   RequireSound(links > 0, Here());
   if (links == 1) return Delete(content);
   kSpecial.Set(content.data(), links - 1);
+  Unchain(link, content);
   kAttributeModifyDate.Set(content.data(), Now());
   Store(content);
 }

@@ -31,6 +31,8 @@ struct CatalogEntry {
   uint32_t id() const { return catalog_record::kId.Get(data()); }
   bool IsFolder() const { return hfsplus::IsFolder(data()); }
   bool IsHardLink() const { return IsHardLinkFile(data()); }
+  // A file that only tells whose the journal's blocks are. It stays as it is.
+  bool IsOfJournal() const { return IsJournalFileName(name, parent); }
 };
 
 class CatalogFile {
@@ -88,10 +90,16 @@ class CatalogFile {
   CatalogEntry Create(RecordType type, uint32_t parent, std::u16string_view name);
   void Insert(const CatalogEntry& entry);
   void Remove(const CatalogEntry& entry);
+  void CountSubfolders(CatalogEntry& folder);
   void ChangeValence(const CatalogEntry& entry, int change);
   void ChangeFileCount(const CatalogEntry& entry, int change);
   void FreeContents(const CatalogEntry& file);
   void DropLink(const CatalogEntry& link);
+  // A new link comes first in its content's chain, and a link leaves it. Both change the content,
+  // which the caller stores. Nothing happens where other systems made no chain.
+  void Chain(CatalogEntry& link, CatalogEntry& content);
+  void Unchain(const CatalogEntry& link, CatalogEntry& content);
+  void SetNeighbour(uint32_t link, Field<uint32_t> side, uint32_t neighbour);
   uint32_t AllocateCatalogNodeID();
 
   HFSPlusMetadata& metadata_;

@@ -106,11 +106,10 @@ void HFSPlusDirectoryObject::CreateDirectory(std::u16string_view name) {
 
 void HFSPlusDirectoryObject::DeleteFile(std::u16string_view name) {
   RefuseDots(name, Here(), file_errors::kDeleteFailed);
-  if (IsJournalFileName(name, FolderId())) Fail(Here(), file_errors::kDeleteFailed);
   Change([&] {
     const auto entry = catalog().Find(FolderId(), StoredName(name));
-    const bool may_go =
-        entry && !entry->IsFolder() && FolderId() != catalog().GetPrivateDataFolderID();
+    const bool may_go = entry && !entry->IsFolder() && !entry->IsOfJournal() &&
+                        FolderId() != catalog().GetPrivateDataFolderID();
     if (!may_go) Fail(Here(), file_errors::kDeleteFailed);
     // Of an open file another name may go, but not the last one.
     const CatalogEntry content = catalog().Resolve(*entry);
@@ -148,7 +147,7 @@ void HFSPlusDirectoryObject::Rename(std::u16string_view name, DirectoryObject& t
     const bool is_full = entry->IsFolder() && kValence.Get(entry->data()) != 0;
     const bool is_open =
         !entry->IsFolder() && driver_.FindOpenFile(catalog().Resolve(*entry).id()) != nullptr;
-    if (is_private || (leaves_folder && (is_full || is_open))) {
+    if (is_private || entry->IsOfJournal() || (leaves_folder && (is_full || is_open))) {
       Fail(Here(), file_errors::kRenameFailed);
     }
 
@@ -174,7 +173,7 @@ void HFSPlusDirectoryObject::CreateHardLink(std::u16string_view new_name, Direct
       Fail(Here(), file_errors::kDeleteFailed);
     }
     const CatalogEntry entry = catalog().Get(source_id, StoredName(name));
-    if (entry.IsFolder() || IsDeviceObject(entry.data()) ||
+    if (entry.IsFolder() || IsDeviceObject(entry.data()) || entry.IsOfJournal() ||
         source_id == catalog().GetPrivateDataFolderID()) {
       Fail(Here(), file_errors::kCreateFailed);
     }

@@ -104,7 +104,8 @@ void HFSPlusFileObject::FillWithZeros(uint64_t from, uint64_t to) {
 
 CatalogEntry HFSPlusFileObject::GetChangeableEntry() {
   CatalogEntry entry = driver_.catalog().GetById(id_);
-  if (kFlags.Get(entry.data()) & kLocked) Fail(Here(), file_errors::kLockFailed);
+  const bool is_locked = (kFlags.Get(entry.data()) & kLocked) != 0;
+  if (is_locked || entry.IsOfJournal()) Fail(Here(), file_errors::kLockFailed);
   return entry;
 }
 

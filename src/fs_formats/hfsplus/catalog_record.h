@@ -30,6 +30,12 @@ inline constexpr Field<uint16_t> kMode{42};
 // The reference of a hard link, the number of links of its content, or a device's number.
 inline constexpr Field<uint32_t> kSpecial{44};
 
+// Where kHasLinkChain says so, hard links hold their neighbours' ids instead of owner and group,
+// and their content the first one's. 0: there is none.
+inline constexpr Field<uint32_t> kFirstLink{4};
+inline constexpr Field<uint32_t> kPreviousLink{32};
+inline constexpr Field<uint32_t> kNextLink{36};
+
 inline constexpr size_t kFinderInfo = 48;
 inline constexpr size_t kFinderInfoSize = 32;
 inline constexpr Field<uint32_t> kFileType{48};
@@ -48,6 +54,7 @@ inline constexpr size_t kFileSize = 248;
 inline constexpr uint16_t kLocked = 1;
 inline constexpr uint16_t kHasThread = 2;
 inline constexpr uint16_t kHasSubfolderCount = 0x10;
+inline constexpr uint16_t kHasLinkChain = 0x20;
 
 // Finder flags.
 inline constexpr uint16_t kHasBeenInited = 0x100;

@@ -66,13 +66,14 @@ TEST_P(HfsPlusLife, VolumeKeepsWhatItWasGiven) {
   volume.Check();
   // Which leaves out what is empty.
   EXPECT_TRUE(volume.image().Run(R"(
-      mkdir read && tsk_recover -a -f hfs $img read && rm read/\$* &&
+      mkdir read && tsk_recover -a -f hfs $img read && rm -f read/\$* read/.journal* &&
       find $img.expected -empty -delete && diff -r read $img.expected)"))
       << volume.image().output();
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, HfsPlusLife,
                          testing::Values(Kind{""}, Kind{"--block 512"}, Kind{"--exact --journal"},
+                                         Kind{"--journal 524288"},
                                          Kind{"--hfsx --block 16384 --node 8192"},
                                          Kind{"--block 4096", 4096}));
 
@@ -242,6 +243,67 @@ TEST(HfsPlusDriver, HardLinksShareTheirContent) {
   driver->Flush();
 }
 
+// Other systems chain the links of a file, the newest first.
+TEST(HfsPlusDriver, HardLinksStayChained) {
+  using namespace hfsplus::catalog_record;
+  HfsPlusVolume volume(20 << 20);
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    root->CreateFile(u"1");
+    for (const auto* name : {u"2", u"3", u"4"}) root->CreateHardLink(name, *root, u"1");
+    hfsplus::CatalogFile& catalog = driver->catalog();
+    driver->metadata().Change([&] {
+      uint32_t previous = 0;
+      for (const auto* name : {u"4", u"3", u"2", u"1"}) {
+        auto link = catalog.Get(hfsplus::kRootFolderId, name);
+        auto before = previous != 0 ? catalog.GetById(previous) : catalog.Resolve(link);
+        (previous != 0 ? kNextLink : kFirstLink).Set(before.data(), link.id());
+        kFlags.Set(before.data(), kHasThread | kHasLinkChain);
+        catalog.Store(before);
+        kPreviousLink.Set(link.data(), previous);
+        kFlags.Set(link.data(), kHasThread | kHasLinkChain);
+        catalog.Store(link);
+        previous = link.id();
+      }
+    });
+  }
+  volume.Check();
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    root->CreateHardLink(u"5", *root, u"3");
+    for (const auto* name : {u"3", u"1"}) root->DeleteFile(name);
+  }
+  volume.Check();
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (const auto* name : {u"5", u"2"}) root->DeleteFile(name);
+    EXPECT_EQ(root->CreateIterator()->GetLinkCount(), 1);
+  }
+  volume.Check();
+}
+
+TEST(HfsPlusDriver, TheJournalKeepsItsFiles) {
+  HfsPlusVolume volume(20 << 20, "--journal");
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (const auto* name : {u".JOURNAL", u".journal_INFO_block"}) {
+      const auto refuses = [&](auto steps) { return CodeOf(steps) != 0; };
+      EXPECT_TRUE(refuses([&] { root->DeleteFile(name); }));
+      EXPECT_TRUE(refuses([&] { root->Rename(name, *root, u"other"); }));
+      EXPECT_TRUE(refuses([&] { root->CreateHardLink(u"other", *root, name); }));
+      const auto file = root->CreateFile(name);
+      EXPECT_TRUE(refuses([&] { file->SetSize(100); }));
+      EXPECT_TRUE(refuses([&] { file->Write("x", 0, 1); }));
+      EXPECT_TRUE(refuses([&] { file->Write("x", file->GetSize(), 1); }));
+    }
+  }
+  volume.Check();
+}
+
 TEST(HfsPlusDriver, EntriesTellWhatTheyAre) {
   HfsPlusVolume volume(20 << 20);
   auto driver = volume.Mount();
@@ -344,7 +406,7 @@ TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
   };
   EXPECT_TRUE(refuses({shown, 8}));
   const std::vector<uint8_t> header = volume.disk().Read(2, 1);
-  for (const uint32_t attributes : {0x8100, 0x180, 0x800}) {
+  for (const uint32_t attributes : {0x8100, 0x180, 0x800, 0x900}) {
     std::vector<uint8_t> changed = header;
     hfsplus::volume_header::kAttributes.Set(&changed[0], attributes);
     volume.disk().Write(2, changed);
@@ -358,6 +420,26 @@ TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
   EXPECT_TRUE(refuses({})) << "another driver sees the mark";
   driver = nullptr;
   EXPECT_FALSE(refuses({}));
+  volume.Check();
+}
+
+// Whoever asks for it hears of a failure, and nothing is left to fail behind.
+TEST(HfsPlusDriver, ADismountedVolumeIsClean) {
+  HfsPlusVolume volume(20 << 20);
+  DismountRequest request;
+  auto driver = volume.Mount();
+  for (const auto* name : {u"first", u"second"}) {
+    driver->GetDirectoryObject(0)->CreateFile(name);
+    driver->Flush();
+    volume.disk().Fail(Fdisk::IoOperation::kWrite);
+    EXPECT_NE(CodeOf([&] { driver->Control(request); }), 0);
+    driver->Control(request);
+    volume.Check();
+  }
+  volume.disk().FailForGood(Fdisk::IoOperation::kWrite);
+  driver = nullptr;
+  volume.disk().Heal();
+  volume.Mount()->GetDirectoryObject(0)->CreateFile(u"third");
   volume.Check();
 }
 
@@ -404,6 +486,7 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
     EXPECT_LT(written, bytes.size());
     EXPECT_EQ(file->GetSize(), written);
     EXPECT_EQ(driver->GetSpaceInfo().free, 0);
+    EXPECT_EQ(hfsplus::volume_header::kNextAllocation.Get(&driver->metadata().header[0]), 0);
     const auto more = [&] { file->Write(bytes.data(), written, 1); };
     EXPECT_EQ(CodeOf(more), file_errors::kDiskFull.code);
     // Names still fit into the catalog, until it would have to grow.
