@@ -120,6 +120,8 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
   bool possible = layout.reserved_sectors != 0 && layout.sectors_per_fat != 0 &&
                   layout.fat_count != 0 && layout.fat_count <= fat::kMostTables &&
                   layout.DataStart() < info.sector_count;
+  // A root directory that is full counts one entry more: a label's, though it has none.
+  const uint64_t most_records = uint64_t{layout.root_directory_sectors} * entries_per_sector + 1;
   // Without a drive these figures are all there is; else the boot sector is read before any is
   // used.
   if (possible && !info_.drive) {
@@ -129,7 +131,7 @@ void FATProcessor::SetPartitionInfo(const PartitionInfo& info) {
                layout.SectorCount() == info.file_system_sectors &&
                (GetKind() != FileSystemKind::kFat16 ||
                 (layout.root_directory_sectors <= kMostRootEntries / entries_per_sector &&
-                 info.record_count <= layout.root_directory_sectors * entries_per_sector));
+                 info.record_count <= most_records));
   }
   if (!possible) ThrowInternalError(Here(), "Internal error: invalid FAT partition information");
 }

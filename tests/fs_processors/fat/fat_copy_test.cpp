@@ -202,6 +202,24 @@ TEST(FatCopy, BadClustersStayBad) {
   EXPECT_EQ(image.Contents(), from.contents);
 }
 
+// It has no room for a label, which counts as an entry nevertheless.
+TEST(FatCopy, TakesAFullRootDirectory) {
+  FatImage from(4 * kMiB), to(4 * kMiB);
+  from.Make("-r 16");
+  ASSERT_TRUE(from.Run("for i in $(seq 16); do echo $i > $i && mcopy -i $img $i ::; done"))
+      << from.output();
+  RecordingDisk source(from.path()), target(to.path());
+  PartitionInfo figures = Place(source);
+  AnalyzePartition(figures);
+  PartitionInfo calculated = Place(target);
+  CalculateTargetParameters(calculated, figures, {.kind = k16});
+  PartitionInfo info = Place(target);
+  CopyPartition(info, Place(source), {.kind = k16});
+  EXPECT_EQ(info.free_blocks, calculated.free_blocks);
+  to.ExpectSound();
+  EXPECT_EQ(to.Contents(), from.Contents());
+}
+
 TEST(FatCopy, FormatsWhatSystemsTakeForSound) {
   struct Format {
     FileSystemKind kind;
