@@ -142,9 +142,16 @@ class Analysis : private BlockVisitor {
     if (deleted_) Free(block, 1);
   }
 
+  // A copy of the superblock may lie on some of them. No file does: this inode comes first.
+  void MarkBadBlocks(uint64_t first, uint64_t end) {
+    never_copied_ += end - first - usage_.blocks.CountSetBits(first, end);
+    usage_.blocks.SetRange(first, end, true);
+  }
+
   void VisitData(const ext::Extent& run) override {
     CheckResizeBlocks(run.physical, run.length);
     const uint64_t end = run.physical + run.length;
+    if (inode_ == ext_inodes::kBadBlocks) return MarkBadBlocks(run.physical, end);
     if (usage_.references.CountSetBits(run.physical, end) != 0 ||
         !usage_.blocks.ClaimRange(run.physical, end)) {
       throw InvalidBlockList(Here());
@@ -224,10 +231,9 @@ class Analysis : private BlockVisitor {
 
   void CountBlocks(const BlockWalker::Totals& totals) {
     ExtUsage::Figures& figures = usage_.figures;
-    if (inode_ == ext_inodes::kBadBlocks || inode_ == ext_inodes::kResize) {
-      never_copied_ += totals.blocks();
-    }
+    if (inode_ == ext_inodes::kResize) never_copied_ += totals.blocks();
     if (inode_ == ext_inodes::kBadBlocks) {
+      never_copied_ += totals.mapping;
       figures.bad_blocks = totals.data;
     } else if (inode_ == volume_.JournalInode()) {
       figures.journal_blocks = totals.data;

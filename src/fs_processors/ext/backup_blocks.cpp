@@ -111,16 +111,20 @@ Bitmap FindUsedBlocks(ExtVolume& volume, Fdisk::SnapshotVolume& snapshot) {
 Bitmap FindBlocksOf(ExtVolume& volume, const Bitmap& inodes) {
   struct Collector : BlockVisitor {
     void VisitMapping(uint64_t block, std::span<const uint8_t>) override { Claim(block, 1); }
-    void VisitData(const ext::Extent& run) override { Claim(run.physical, run.length); }
+    void VisitData(const ext::Extent& run) override {
+      if (!is_bad) Claim(run.physical, run.length);
+    }
     void Claim(uint64_t first, uint64_t count) {
       if (!blocks.ClaimRange(first, first + count)) throw InvalidBlockList(Here());
     }
     Bitmap blocks;
+    bool is_bad = false;  // there is nothing to read
   } collector;
   collector.blocks = CollectMetadata(volume);
   BlockWalker walker(volume);
   Bitmap attributes(collector.blocks.count());
-  ForEachInodeIn(volume, inodes, [&](uint32_t, const uint8_t* record) {
+  ForEachInodeIn(volume, inodes, [&](uint32_t number, const uint8_t* record) {
+    collector.is_bad = number == ext_inodes::kBadBlocks;
     walker.Walk(record, collector);
     const uint64_t block = volume.GetAttributeBlock(record);
     if (block >= attributes.count()) throw InvalidBlockList(Here());
@@ -232,6 +236,7 @@ class FileHasher : private BlockVisitor {
     runs_.clear();
     md5_ = {};
     found_.metadata.Set(volume_.InodeBlock(number));
+    if (number == ext_inodes::kBadBlocks) return;
 
     std::vector<uint8_t> copy(record, record + volume_.geometry().inode_size);
     ext::kAccessed.seconds.Set(copy.data(), 0);

@@ -26,6 +26,9 @@ TEST(ExtOddVolumes, AreCopied) {
     const char* change;
   };
   const Case cases[] = {
+      // A copy of the superblock is among them.
+      {"-t ext2 -b 1024 -g 1024 -O ^sparse_super,^resize_inode",
+       "echo 1025 > bad && { e2fsck -fy -l bad $img || [ $? = 1 ]; }"},
       {"-t ext3 -b 1024", "seq 6000 7 6400 > bad && { e2fsck -fy -l bad $img || [ $? = 1 ]; }"},
       {"-t ext4 -b 1024 -O ^metadata_csum", "resize2fs $img 9M && resize2fs $img 12M"},
       {"-t ext3 -b 1024 -J size=1", kUnfinishedTruncation},
