@@ -112,7 +112,8 @@ class RandomVolume {
   // False when the tools cannot make such a volume.
   virtual bool Make(Random& random, fixtures::DiskImage& image) = 0;
   // Another kind or other clusters, as far as they are possible.
-  virtual ResizeParameters ChooseTarget(Random&) { return {.kind = kind_}; }
+  virtual ResizeParameters ChooseTarget(Random&) = 0;
+  ResizeParameters AsItIs() const { return {.kind = kind_, .allow_small_fat32 = true}; }
 
   uint64_t sectors() const { return sectors_; }
   FileSystemKind kind() const { return kind_; }
@@ -146,19 +147,27 @@ class RandomVolume {
     EXPECT_TRUE(more.empty()) << *more.begin();
   }
 
-  uint64_t FindSmallest(ResizeParameters parameters) {
+  // A cluster size that does not suit the files is given up.
+  uint64_t FindSmallest(ResizeParameters& parameters) {
     PartitionInfo source = Place(disk_);
     AnalyzePartition(source);
-    parameters.smallest_size = true;
-    PartitionInfo target;
-    target.sector_size = 512;
-    target.sector_count = 4 * sectors_;
-    CalculateTargetParameters(target, source, parameters);
-    return target.file_system_sectors;
+    for (;; parameters.cluster_size = 0) {
+      ResizeParameters wanted = parameters;
+      wanted.smallest_size = true;
+      PartitionInfo target;
+      target.sector_size = 512;
+      target.sector_count = 4 * sectors_;
+      try {
+        CalculateTargetParameters(target, source, wanted);
+        return target.file_system_sectors;
+      } catch (const ResizeImpossible&) {
+        if (parameters.cluster_size == 0) throw;
+      }
+    }
   }
 
   void CopyToSizesThatFit() {
-    const ResizeParameters parameters = ChooseTarget(random_);
+    ResizeParameters parameters = ChooseTarget(random_);
     const uint64_t smallest = FindSmallest(parameters);
     for (const uint64_t sectors :
          {smallest, smallest + random_.Size(2 * sectors_), smallest - random_.Size(smallest / 2)}) {
@@ -182,7 +191,7 @@ class RandomVolume {
   void MoveWithinADrive() {
     const std::vector<uint8_t> contents = disk_.Read(0, sectors_);
     for (int round = 0; round < 3; ++round) {
-      const ResizeParameters parameters = ChooseTarget(random_);
+      ResizeParameters parameters = ChooseTarget(random_);
       const uint64_t smallest = FindSmallest(parameters);
       const uint64_t start = random_.Between(1, sectors_);
       fixtures::RecordingDisk disk(start + 8 * sectors_ + smallest);
@@ -236,7 +245,7 @@ class RandomVolume {
       fixtures::DiskImage copy((sectors_ + random_.Size(sectors_)) * 512);
       fixtures::RecordingDisk to(copy.path());
       PartitionInfo target = Place(to);
-      CopyPartition(target, Place(disk), {.kind = kind_}, &kept);
+      CopyPartition(target, Place(disk), AsItIs(), &kept);
       ExpectSound(copy, expected);
     }
     SCOPED_TRACE("fix-up of some files");

@@ -57,9 +57,9 @@ class RandomFat : public RandomVolume {
   }
 
   ResizeParameters ChooseTarget(Random& random) override {
-    return {.kind = kind(),
-            .cluster_size = random.OneIn(2) ? 0 : 1u << random.Between(0, 6),
-            .allow_small_fat32 = true};
+    ResizeParameters parameters = AsItIs();
+    if (random.OneIn(2)) parameters.cluster_size = 1u << random.Between(0, 6);
+    return parameters;
   }
 };
 
