@@ -38,6 +38,8 @@ struct VolumeEntry {
 
   uint32_t tag = 0;
   uint64_t size = 0;  // of the volume's data
+
+  bool operator==(const VolumeEntry&) const = default;
 };
 
 // A new header with a random tag, for a file with `padding` bytes between header and data. It is

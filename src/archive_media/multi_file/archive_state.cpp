@@ -1,5 +1,8 @@
 #include "archive_media/multi_file/archive_state.h"
 
+#include <algorithm>
+
+#include "archive_media/multi_file/making_room.h"
 #include "kernel/errors/borders.h"
 
 namespace backupmedia {
@@ -74,10 +77,7 @@ int64_t FindModifiedTime(VolumePlace& place, uint64_t archive_id) {
   return file_object::failed(entry.get()) ? 0 : entry->modified_time();
 }
 
-}  // namespace
-
-ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
-  VolumePlace place(root, name);
+ArchiveState LoadFrom(VolumePlace place) {
   const VolumeHeader named = LoadNamedHeader(place);
   const uint64_t archive_id = named.archive_id;
   const uint32_t newest = place.SettleBaseName(named);
@@ -101,6 +101,33 @@ ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
   const int64_t modified_time = FindModifiedTime(place, archive_id);
   return {std::move(place),    archive_id,  VolumeLayout(std::move(table)),
           std::move(reserved), is_outdated, modified_time};
+}
+
+// What the last folder of a union has alone: the archive as it was before it grew elsewhere. Empty
+// when the archive's end lies in another folder.
+Table LoadOwnTable(VolumePlace& place) {
+  const std::u16string name = place.names().GenerateName(ArchiveNameGenerator::kBaseName);
+  try {
+    return LoadFrom(VolumePlace(*place.folders().back(), name)).volumes.entries();
+  } catch (const Common::Error& error) {
+    if (!error.Is(file_errors::kNotFound) && !error.Is(file_errors::kNotLastVolume)) throw;
+    return {};
+  }
+}
+
+}  // namespace
+
+ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
+  VolumePlace place(root, name);
+  Table own;
+  if (place.folders().size() > 1) own = LoadOwnTable(place);
+  ArchiveState state = LoadFrom(std::move(place));
+  // Elsewhere it may have grown from a state that it has left since then.
+  const Table& all = state.volumes.entries();
+  if (own.size() > all.size() || !std::equal(own.begin(), own.end(), all.begin())) {
+    ThrowAlreadyExists();
+  }
+  return state;
 }
 
 }  // namespace backupmedia

@@ -10,13 +10,6 @@ namespace backupmedia {
 
 namespace {
 
-// With the system's own status for it, which is what a host gets.
-[[noreturn]] void ThrowAlreadyExists() {
-  Common::Error error(Here(), file_errors::kAlreadyExists);
-  error.AddWin32Status(platform::ERROR_FILE_EXISTS);
-  throw error;
-}
-
 uint64_t SizeOf(ri_file& file) {
   const uint64_t size = file.size();
   ThrowRecorded(file);
@@ -62,6 +55,12 @@ void DeleteFrom(rio_dir& folder, const std::u16string& name) {
 }
 
 }  // namespace
+
+void ThrowAlreadyExists() {
+  Common::Error error(Here(), file_errors::kAlreadyExists);
+  error.AddWin32Status(platform::ERROR_FILE_EXISTS);
+  throw error;
+}
 
 void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id) {
   const std::u16string file_name = place.names().GenerateName(name);

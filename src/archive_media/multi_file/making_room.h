@@ -14,6 +14,9 @@ namespace backupmedia {
 // last volumes are elsewhere, and is never replaced.
 inline constexpr std::array<uint8_t, 8> kGrowingMark = {'g', 'r', 'o', 'w', 'i', 'n', 'g', '!'};
 
+// With the system's own status for it, which is what a host gets.
+[[noreturn]] void ThrowAlreadyExists();
+
 // Makes `name` free where new files are made, for a file of this archive. What an unfinished change
 // of the archive left there goes; anything else throws "already exists". In the other folders only
 // volumes of this archive count, which the new file would hide: they stay, and throw the same.

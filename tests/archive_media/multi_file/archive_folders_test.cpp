@@ -262,6 +262,25 @@ TEST(ArchiveFolder, AMountedVolumeStaysWhenTheArchiveHasGoneOnWithoutIt) {
   EXPECT_EQ(mount_folder.Files(), before);
 }
 
+// Named by a volume that both states have, it must not come back as it was.
+TEST(ArchiveFolder, AMountFolderDoesNotBringAnOldStateBack) {
+  VolumeMaker a(1);
+  const Bytes a1 = a.Next("one.", true);
+  MemoryDir mount_folder;
+  mount_folder.Put(u"a2.ext", VolumeMaker(a).Next("mounted", true));
+  MemoryDir archive_folder;
+  archive_folder.Put(u"a.ext", a1);
+  const auto folders = Unite(mount_folder, archive_folder);
+  EXPECT_EQ(Content(*folders, u"a.ext"), "one.mounted");
+
+  archive_folder.Put(u"a2.ext", VolumeMaker(a).Next("two.", true));
+  Common::Error error;
+  EXPECT_FALSE(Open(*folders, u"a.ext", error));
+  EXPECT_EQ(HostResult(error), 80u);
+  archive_folder.Put(u"a3.ext", Bytes(100, 'x'));  // whatever may be newer is looked at
+  EXPECT_EQ(Content(*folders, u"a.ext"), "error 4000d");
+}
+
 TEST(ArchiveFolder, AnUnreadableNewestVolumeIsNotPassedOver) {
   MemoryDir folder;
   VolumeMaker a(1);
