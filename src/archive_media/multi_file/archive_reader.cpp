@@ -9,6 +9,7 @@ namespace backupmedia {
 namespace {
 
 constexpr uint32_t kMostReadAhead = 32;  // volumes, one bit each
+constexpr size_t kMostOpen = 64;         // volumes
 
 }  // namespace
 
@@ -112,7 +113,7 @@ Common::Error MultiFileArchiveReader::ReadVolume(VolumeFile& volume, uint32_t in
   ri_file& file = *volume.file;
   file.seek_set(position - volumes_.start(index) + volume.header.data_offset);
   file.read(buffer, count, done);
-  if (done != 0) ++read_count_;
+  if (done != 0) volume.last_read = ++read_count_;
   if (Common::Error error = file.take_error()) return error;
   // The volume table promised more than the file holds.
   return done < count ? Common::Error(Here(), file_errors::kFileCorrupted) : Common::Error();
@@ -130,7 +131,22 @@ VolumeFile& MultiFileArchiveReader::OpenVolume(uint32_t index) {
   if (elsewhere_) volume = elsewhere_->Open(Wanted(index));
   if (!volume) volume = place_.Open(Wanted(index));
   if (!volume) throw Common::Error(Here(), file_errors::kNotFound);
+  volume->last_read = read_count_;
+  CloseLongestUnread();
   return open_.emplace(index, std::move(*volume)).first->second;
+}
+
+// When there are too many. Those that are written to stay, and so does reserved data, which could
+// not be found again by a volume's number.
+void MultiFileArchiveReader::CloseLongestUnread() {
+  if (open_.size() < kMostOpen) return;
+  auto oldest = open_.end();
+  for (auto entry = open_.begin(); entry != open_.end(); ++entry) {
+    const VolumeFile& volume = entry->second;
+    if (volume.writable || volume.header.number == ArchiveNameGenerator::kReservedData) continue;
+    if (oldest == open_.end() || volume.last_read < oldest->second.last_read) oldest = entry;
+  }
+  if (oldest != open_.end()) open_.erase(oldest);
 }
 
 void MultiFileArchiveReader::CloseVolumes(bool only_removable) {

@@ -1,8 +1,9 @@
 // The volumes of an archive as one stream.
 //
-// Volume files are opened when they are first needed and stay open. When one is missing or fails,
-// the archive's owner is asked for it. A read takes what the open volumes hold before it asks, so
-// that each removable medium is asked for once.
+// Volume files are opened when they are first needed and stay open, though only so many at a time:
+// a process has few descriptors. When one is missing or fails, the archive's owner is asked for it.
+// A read takes what the open volumes hold before it asks, so that each removable medium is asked
+// for once.
 #pragma once
 
 #include <map>
@@ -49,6 +50,7 @@ class MultiFileArchiveReader : public virtual ri_file {
   void ReadAsking(uint32_t index, uint8_t* buffer, uint64_t end);
   Common::Error ReadVolume(VolumeFile& volume, uint32_t index, uint64_t position, void* buffer,
                            uint64_t count, uint64_t& done);
+  void CloseLongestUnread();
   void AskForVolume(uint32_t index, const Common::Error& failure);
 
   void Preload(const PreloadRequest& request);

@@ -26,6 +26,7 @@ struct VolumeFile {
   std::unique_ptr<ri_file> file = nullptr;
   rio_file* writable = nullptr;  // `file`, when it was opened for writing
   bool removable = false;        // its medium may be changed for another one
+  uint32_t last_read = 0;        // which of its reader's transfers that was
 };
 
 // The file of that name in `folder`, which is no union. Null when there is none or when a folder

@@ -335,6 +335,27 @@ TEST(ArchiveFolder, GrowsOnDisk) {
   EXPECT_EQ(std::distance(begin(files), end(files)), 3);
 }
 
+TEST(ArchiveFolder, OfManyVolumesNeedsFewDescriptors) {
+  const fixtures::TempFolder root;
+  VolumeMaker a(1);
+  std::string all;
+  for (int number = 1; number <= 200; ++number) {
+    const std::string text = std::to_string(number) + ".";
+    all += text;
+    root.Write(number == 1 ? "a.ext" : "a" + std::to_string(number) + ".ext",
+               a.Next(text, number == 200));
+  }
+  winnt_dir folder(FolderPath(root.path()));
+  Common::Error error;
+  const auto archive = Open(folder, u"a.ext", error);
+  ASSERT_TRUE(archive);
+  EXPECT_EQ(ReadAll(*archive), all);
+  const std::filesystem::directory_iterator open_files("/proc/self/fd");
+  EXPECT_LT(std::distance(begin(open_files), end(open_files)), 100);
+  EXPECT_EQ(Add(*archive, "new"), 0u);
+  EXPECT_EQ(ReadAll(*archive), all + "new");
+}
+
 // Volumes of an archive without an extension have names that folders have, too.
 TEST(ArchiveFolder, MayHoldFoldersWithNamesOfVolumes) {
   const fixtures::TempFolder root;
