@@ -1,6 +1,7 @@
 #include "file_access/posix_attributes.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "kernel/bytes.h"
 
@@ -54,4 +55,31 @@ std::vector<uint8_t> PosixAttributes::ToBytes() const {
   }
   StoreLe(bytes.data(), static_cast<uint32_t>(bytes.size()));
   return bytes;
+}
+
+uint32_t ModeWithoutAccessList(uint32_t mode, std::span<const uint8_t> list) {
+  constexpr uint32_t kVersion = 2;
+  constexpr uint16_t kOwningGroup = 4;
+  ByteReader reader(list);
+  if (reader.Read<uint32_t>() != kVersion) return mode;
+  while (reader.remaining() > 0 && reader.ok()) {
+    const auto tag = reader.Read<uint16_t>();
+    const uint32_t permissions = reader.Read<uint16_t>() & 7;
+    reader.Skip(sizeof(uint32_t));  // for whom, where the tag does not tell
+    if (tag == kOwningGroup) return mode & ~(~permissions << 3 & 070);
+  }
+  return mode;
+}
+
+std::span<const uint8_t> FindAccessList(std::span<const uint8_t> named_data) {
+  constexpr std::string_view kName("system.posix_acl_access\0", 24);
+  ByteReader reader(named_data);
+  while (reader.remaining() > 0 && reader.ok()) {
+    const auto name_size = reader.Read<uint16_t>();
+    const auto value_size = reader.Read<uint64_t>();
+    const std::span<const uint8_t> name = reader.ReadBytes(name_size);
+    const std::span<const uint8_t> value = reader.ReadBytes(value_size);
+    if (std::ranges::equal(name, kName)) return value;
+  }
+  return {};
 }

@@ -22,3 +22,11 @@ struct PosixAttributes {
   static std::optional<PosixAttributes> FromBytes(std::span<const uint8_t> record);
   std::vector<uint8_t> ToBytes() const;
 };
+
+// The permission bits of an entry that loses its access list, which is in the form that Linux
+// answers. Beside a list, the group's bits tell the most that it gives to anybody; without it, they
+// are what the owning group gets.
+uint32_t ModeWithoutAccessList(uint32_t mode, std::span<const uint8_t> list);
+
+// The access list in a record of named data; empty when it has none.
+std::span<const uint8_t> FindAccessList(std::span<const uint8_t> named_data);

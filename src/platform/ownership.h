@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 namespace platform {
 
@@ -14,6 +15,10 @@ struct Ownership {
 };
 
 bool GetOwnership(std::u16string_view path, bool follow_links, Ownership& ownership);
+
+// What the entry's access list gives to certain users and groups, as the system answers it; empty
+// when there is none.
+std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links);
 
 // Links are not followed, and keep their own mode.
 bool SetOwnership(std::u16string_view path, const Ownership& ownership);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -11,6 +12,7 @@
 #include "file_access/backup/backup_context.h"
 #include "file_access/backup/backup_file.h"
 #include "file_access/backup/restore_file.h"
+#include "file_access/posix_attributes.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/backup_stream_id.h"
 #include "platform/last_error.h"
@@ -515,6 +517,71 @@ TEST_F(BackupTest, RefusesDamagedBackupData) {
     RecordSink sink;
     EXPECT_EQ(!Backup("file", sink), c.copies);
     EXPECT_TRUE(Restore("copy", {{Kind::attributes, {0, 0, 0, 0}}, {Kind::backup_data, c.data}}));
+  }
+}
+
+// --- Permissions ---------------------------------------------------------------------------------
+
+// Beside an access list, a mode's bits for the group are the most that anybody gets.
+TEST_F(BackupTest, WithoutItsAccessListAFileGivesItsGroupNoMore) {
+  // The owner and the user 1234 may do all, the owning group may only read, others nothing.
+  const Bytes list = {2, 0,   0,   0,   1,   0,   7,  0, 255, 255, 255, 255, 2,   0,  7,
+                      0, 210, 4,   0,   0,   4,   0,  4, 0,   255, 255, 255, 255, 16, 0,
+                      7, 0,   255, 255, 255, 255, 32, 0, 0,   0,   255, 255, 255, 255};
+  const auto mode = [&](const char* name) {
+    struct stat info;
+    EXPECT_EQ(stat((folder_.path() / name).c_str(), &info), 0);
+    return info.st_mode & 07777;
+  };
+
+  const PosixAttributes attributes{.mode = 0770, .link_target = {}};
+  Bytes named_data = {24, 0, static_cast<uint8_t>(list.size()), 0, 0, 0, 0, 0, 0, 0};
+  constexpr std::string_view kName("system.posix_acl_access\0", 24);
+  named_data.insert(named_data.end(), kName.begin(), kName.end());
+  named_data.insert(named_data.end(), list.begin(), list.end());
+  ASSERT_FALSE(Restore("from_volume", {{Kind::attributes, {0, 0, 0, 0}},
+                                       {Kind::posix_attributes, attributes.ToBytes()},
+                                       {Kind::named_data, named_data}}));
+  EXPECT_EQ(mode("from_volume"), 0740u);
+
+  const fs::path file = folder_.Write("file", {1});
+  if (setxattr(file.c_str(), "system.posix_acl_access", list.data(), list.size(), 0) != 0) {
+    GTEST_SKIP() << "this file system has no access lists";
+  }
+  EXPECT_EQ(mode("file"), 0770u);
+  RecordSink sink;
+  ASSERT_FALSE(Backup("file", sink));
+  ASSERT_FALSE(Restore("copy", sink.records));
+  EXPECT_EQ(mode("copy"), 0740u);
+}
+
+TEST_F(BackupTest, NobodyElseReadsAPrivateFileWhileItIsRestored) {
+  struct Watcher : Handler {
+    fs::path path;
+    mode_t seen = 0;  // while there was content
+    void progress(uint64_t) override {
+      struct stat info;
+      if (stat(path.c_str(), &info) == 0 && info.st_size > 0) seen |= info.st_mode & 07777;
+    }
+  };
+  const BackupRecords open_file = {{Kind::attributes, {0, 0, 0, 0}},
+                                   {Kind::plain_data, Bytes(1000, 1)}};
+  BackupRecords private_file = open_file;  // some systems tell the permissions last
+  private_file.push_back(
+      {Kind::posix_attributes, PosixAttributes{.mode = 0640, .link_target = {}}.ToBytes()});
+  folder_.Write("like_any_other", {});
+  const auto mode_of = [](const fs::path& path) {
+    return static_cast<mode_t>(fs::status(path).permissions());
+  };
+  const mode_t usual = mode_of(folder_.path() / "like_any_other");
+  for (const auto& [records, mode] : {std::pair(private_file, mode_t{0640}), {open_file, usual}}) {
+    Watcher watcher;
+    watcher.path = folder_.path() / "file";
+    ASSERT_FALSE(Restore("file", records, &watcher));
+    EXPECT_EQ(watcher.seen & 0077, 0u);
+    EXPECT_NE(watcher.seen, 0u);
+    EXPECT_EQ(mode_of(watcher.path), mode);
+    fs::remove(watcher.path);
   }
 }
 

@@ -130,7 +130,8 @@ Common::Error RepeatingBackuper::WriteOwnership() {
   attributes.kind = IsFolder() ? object_kind::folder : object_kind::file;
   attributes.user = ownership.user;
   attributes.group = ownership.group;
-  attributes.mode = ownership.mode;
+  attributes.mode = ModeWithoutAccessList(
+      ownership.mode, platform::GetAccessList(context_.path(), Has(BackupRequest::kFollowLinks)));
   if (attributes_ & platform::FILE_ATTRIBUTE_REPARSE_POINT) {
     platform::LinkTarget target;
     std::string text;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "file_access/backup/backup_context.h"
 #include "file_access/backup/encrypted_file.h"
@@ -47,6 +48,7 @@ class EntryRestorer {
   Common::Error RestoreBackupData(i_file& record);
   Common::Error RestorePlainData(i_file& record);
   Common::Error RestorePosixAttributes(i_file& record);
+  Common::Error ReadAccessList(i_file& record);
   Common::Error MakeLink(const std::u16string& target);
   Common::Error ReadTimes(i_file& record);
   Common::Error Open(uint32_t flags = 0);
@@ -67,6 +69,7 @@ class EntryRestorer {
   uint32_t attributes_ = 0;
   bool has_content_ = false;
   std::optional<platform::Ownership> ownership_;
+  std::optional<platform::Ownership> found_ownership_;  // before the content came
   int64_t modified_ = 0;
   int64_t created_ = 0;
 };
@@ -98,6 +101,7 @@ Common::Error EntryRestorer::Run() {
     if (Common::Error failure = Open()) return failure;
   }
   file_.close();
+  if (found_ownership_ && !ownership_) platform::SetOwnership(path(), *found_ownership_);
   if (Common::Error failure = SetAttributes()) return failure;
   if (Common::Error failure = SetOwnership()) return failure;
   return SetTimes();
@@ -163,6 +167,8 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
       return Has(RestoreRequest::kNoTimes) ? Common::Error() : ReadTimes(record);
     case backup_record_kind::posix_attributes:
       return RestorePosixAttributes(record);
+    case backup_record_kind::named_data:
+      return ReadAccessList(record);
     default:
       return {};  // what other file systems keep beside the content has no place here
   }
@@ -176,7 +182,9 @@ Common::Error EntryRestorer::Open(uint32_t flags) {
   }
   // Until its own permissions are set at the end, only the owner sees what is written.
   platform::Ownership present;
-  if (ownership_ && !IsFolder() && platform::GetOwnership(path(), true, present)) {
+  const bool hides = !IsFolder() && !Has(RestoreRequest::kNoSecurity);
+  if (hides && platform::GetOwnership(path(), true, present)) {
+    if (!found_ownership_) found_ownership_ = present;
     present.mode = 0600;
     platform::SetOwnership(path(), present);
   }
@@ -234,6 +242,19 @@ Common::Error EntryRestorer::RestorePosixAttributes(i_file& record) {
     return context_.MakeError(Here(), Common::Error(Here(), file_errors::kUnsupportedFileType));
   }
   return {};
+}
+
+// The list has no place here, but the permissions were told as they stand beside it.
+Common::Error EntryRestorer::ReadAccessList(i_file& record) {
+  constexpr size_t kLargestRecord = 0x80000;
+  if (!ownership_) return {};
+  std::vector<uint8_t> bytes(kLargestRecord);
+  uint64_t size = 0;
+  record.read(bytes.data(), bytes.size(), size);
+  if (record.has_error()) return record.take_error();
+  bytes.resize(size);
+  ownership_->mode = ModeWithoutAccessList(ownership_->mode, FindAccessList(bytes));
+  return context_.chunk(size) ? Common::Error() : Common::Error(Here(), file_errors::kCanceled);
 }
 
 Common::Error EntryRestorer::MakeLink(const std::u16string& target) {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <string>
@@ -24,6 +25,17 @@ bool GetOwnership(std::u16string_view path, bool follow_links, Ownership& owners
   if ((follow_links ? stat : lstat)(name.c_str(), &info) != 0) return FailFromErrno(name);
   ownership = {.user = info.st_uid, .group = info.st_gid, .mode = info.st_mode & kPermissions};
   return true;
+}
+
+std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links) {
+  constexpr size_t kMostBytes = 65536;  // of an extended attribute
+  std::string name;
+  if (!PathToLinux(path, name)) return {};
+  std::vector<uint8_t> list(kMostBytes);
+  const ssize_t size = (follow_links ? getxattr : lgetxattr)(
+      name.c_str(), "system.posix_acl_access", list.data(), list.size());
+  list.resize(size > 0 ? static_cast<size_t>(size) : 0);
+  return list;
 }
 
 bool SetOwnership(std::u16string_view path, const Ownership& ownership) {
