@@ -64,6 +64,22 @@ bool MeasureDevice(TovrelHandleBody& volume) {
   return true;
 }
 
+// FAT, NTFS and ReFS count in the sectors of the disk that they were made on, and say so in the
+// first one; the others do with any size.
+void MeasureImage(uint64_t size, TovrelHandleBody& volume) {
+  uint8_t boot[512] = {};
+  if (pread(volume.file.get(), boot, sizeof(boot), 0) == sizeof(boot)) {
+    const bool is_refs = std::memcmp(boot + 3, "ReFS", 4) == 0;
+    const bool is_bootable =
+        (boot[0] == 0xEB || boot[0] == 0xE9) && boot[510] == 0x55 && boot[511] == 0xAA;
+    const uint8_t* const field = boot + (is_refs ? 32 : 11);
+    const uint32_t told = field[0] | field[1] << 8;
+    const bool is_size = told == 1024 || told == 2048 || told == 4096;
+    if (is_size && (is_refs || is_bootable)) volume.sector_size = told;
+  }
+  volume.sector_count = size / volume.sector_size;
+}
+
 // Moves all bytes of a run of sectors; `move` is pread or pwrite.
 template <typename Byte, typename Move>
 uint32_t Transfer(const TovrelHandleBody& volume, uint64_t first, uint32_t count, Byte* buffer,
@@ -99,7 +115,7 @@ uint32_t OpenByName(std::u16string_view name, TovrelHandle* result) {
   if (is_device) {
     if (!MeasureDevice(volume)) return ErrorFromErrno();
   } else {
-    volume.sector_count = static_cast<uint64_t>(info.st_size) / volume.sector_size;
+    MeasureImage(static_cast<uint64_t>(info.st_size), volume);
   }
   if (!Lock(volume, F_RDLCK)) return platform::ERROR_SHARING_VIOLATION;
   volume.name = name;
