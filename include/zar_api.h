@@ -35,7 +35,8 @@ typedef struct PrepareForMountingParams {
    * has mounted: the absolute path of a block device ("/dev/sdb1") or of an image file. The library
    * reads its file system itself, and changes the volume only when a flag below is 0. With such a
    * flag the call ends with 31 for a volume that the library can only read: ReFS, and ext4 with the
-   * feature metadata_csum, as mke2fs makes it today.
+   * feature metadata_csum, as mke2fs makes it today, quota, project or verity. It always does for
+   * ext4 with bigalloc, casefold, ea_inode, encrypt, inline_data, large_dir or mmp.
    *
    * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and
    * ReFS, "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter.
