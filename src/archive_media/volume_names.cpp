@@ -6,6 +6,10 @@ namespace backupmedia {
 
 namespace {
 
+// A dot or space that really ends a name stands there as a private character (platform/paths.h).
+constexpr char16_t kVeil = 0xf000;
+bool IsDroppedAtEnd(int unit) { return unit == u'.' || unit == u' '; }
+
 std::u16string Suffix(uint32_t number) {
   switch (number) {
     case ArchiveNameGenerator::kBaseName:
@@ -23,7 +27,9 @@ std::u16string Suffix(uint32_t number) {
 }  // namespace
 
 std::u16string ArchiveNameGenerator::GenerateName(uint32_t number) const {
-  return stem_ + Suffix(number) + extension_;
+  std::u16string name = stem_ + Suffix(number) + extension_;
+  if (veils_end_ && !name.empty() && IsDroppedAtEnd(name.back())) name.back() += kVeil;
+  return name;
 }
 
 bool ArchiveNameGenerator::StripSuffix(uint32_t number, i_dir* folder) {
@@ -36,10 +42,13 @@ bool ArchiveNameGenerator::StripSuffix(uint32_t number, i_dir* folder) {
 }
 
 void ArchiveNameGenerator::SetName(std::u16string_view name) {
-  size_t dot = name.find_last_of(u"./\\");
-  if (dot == name.npos || name[dot] != u'.') dot = name.size();
-  stem_ = name.substr(0, dot);
-  extension_ = name.substr(dot);
+  std::u16string plain(name);
+  veils_end_ = name.empty() || !IsDroppedAtEnd(name.back());
+  if (veils_end_ && !name.empty() && IsDroppedAtEnd(name.back() - kVeil)) plain.back() -= kVeil;
+  size_t dot = plain.find_last_of(u"./\\");
+  if (dot == plain.npos || plain[dot] != u'.') dot = plain.size();
+  stem_ = plain.substr(0, dot);
+  extension_ = plain.substr(dot);
 }
 
 }  // namespace backupmedia

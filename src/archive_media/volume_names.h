@@ -36,6 +36,7 @@ class ArchiveNameGenerator {
  private:
   std::u16string stem_;
   std::u16string extension_;  // with its dot
+  bool veils_end_ = true;     // not for a name with an end that its folder drops anyway
 };
 
 }  // namespace backupmedia

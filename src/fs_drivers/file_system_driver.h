@@ -73,6 +73,9 @@ class FileSystemDriver : public CachedVolume,
   virtual int32_t CompareNames(const the_identifier& a, const the_identifier& b) = 0;
   // Makes names (or paths) equal that mean the same entry.
   virtual void NormalizeName(std::u16string&) {}
+  // A single name as folders show it to the rest of the library, and as the volume has it.
+  virtual std::u16string ShownName(std::u16string_view own) const { return std::u16string(own); }
+  virtual std::u16string OwnName(std::u16string_view shown) const { return std::u16string(shown); }
 
   // Writes everything out that was changed. A driver that collects changes of its own stores them
   // into blocks first and then calls this one.
@@ -146,7 +149,8 @@ class FileSystemDriverWindows : public FileSystemDriver {
   using FileSystemDriver::FileSystemDriver;
 };
 
-// ext and HFS+: '/' paths, and names that differ in letter case differ.
+// ext and HFS+: '/' paths, and names that differ in letter case differ. Folders show characters
+// that Windows names cannot hold as platform/paths.h tells, and take them in either form.
 class FileSystemDriverPosix : public FileSystemDriver {
  public:
   class DirReference;
@@ -154,6 +158,8 @@ class FileSystemDriverPosix : public FileSystemDriver {
   std::unique_ptr<rio_dir> OpenRootDirectory() override;
   std::unique_ptr<rio_dir> OpenDirectory(std::u16string_view path) override;
   int32_t CompareNames(const the_identifier& a, const the_identifier& b) override;
+  std::u16string ShownName(std::u16string_view own) const override;
+  std::u16string OwnName(std::u16string_view shown) const override;
 
  protected:
   using FileSystemDriver::FileSystemDriver;

@@ -1,9 +1,12 @@
 #include "mount/archive_files.h"
 
+#include <algorithm>
+
 #include "file_access/windows/host_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "mount/driver_errors.h"
 #include "platform/last_error.h"
+#include "platform/paths.h"
 
 namespace Kernel::Zar::Mount {
 
@@ -23,12 +26,26 @@ std::u16string PathOf(std::u16string_view host_name) {
   return path;
 }
 
+// The same on a volume of its own, from its root on.
+std::u16string PathOnVolume(rio_dir& root, std::u16string_view host_name) {
+  if (root.separator() != u'/') return std::u16string(host_name);  // a Windows path already
+  std::u16string path;
+  while (!host_name.empty()) {
+    const size_t end = std::min(host_name.find(u'/'), host_name.size());
+    path += platform::VeilName(host_name.substr(0, end));
+    if (end < host_name.size()) path += u'/';
+    host_name.remove_prefix(std::min(end + 1, host_name.size()));
+  }
+  return path;
+}
+
 }  // namespace
 
 ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& host_name) {
   const std::unique_ptr<rio_dir> system = winnt_dir::create_root();
   const std::unique_ptr<rio_dir>& root = context.volume_root ? context.volume_root : system;
-  const std::u16string path = context.volume_root ? host_name : PathOf(host_name);
+  const std::u16string path =
+      context.volume_root ? PathOnVolume(*root, host_name) : PathOf(host_name);
   std::u16string_view name = path;
   std::unique_ptr<rio_dir> folder(root->open_parent(name));
   if (!folder) ThrowAboutPath(Here(), kCannotOpenArchive, host_name, root->take_error());

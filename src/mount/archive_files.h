@@ -1,4 +1,8 @@
 // The files and folders that a host names.
+//
+// A host gives plain names. From here on they have the form that all folders of the library take
+// and list, so that a name from the archive's folder means the same in the mount folder
+// (platform/paths.h).
 #pragma once
 
 #include <memory>

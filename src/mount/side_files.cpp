@@ -5,7 +5,6 @@
 #include "mount/item_partition.h"
 #include "mount/mount_driver.h"
 #include "mount/redirecting_disk.h"
-#include "platform/paths.h"
 
 namespace Kernel::Zar::Mount {
 
@@ -25,15 +24,6 @@ std::unique_ptr<BackupImageReader> OpenImage(const MountContext& context) {
   ThrowIfFailed(Here(), CreateBackupImageReader(std::move(archive), image));
   if (!context.key.empty()) ThrowIfFailed(Here(), image->OpenWithKey(context.key));
   return image;
-}
-
-// What the names of all side files begin with. On a volume of its own, a name may hold what parts
-// folders here.
-std::u16string SideFileName(const MountContext& context) {
-  const std::u16string name = FindArchiveFile(context, context.archive_names.front()).name;
-  if (!context.volume_root) return name;
-  const std::u16string local = platform::PathFromHost(name);
-  return local.substr(local.find_last_of(u"\\/:") + 1);
 }
 
 // A link is not followed: what it leads to belongs to something else.
@@ -70,7 +60,7 @@ void BuildMountFiles(const MountContext& context) {
   if (!context.WritesToMountFolder()) throw Common::Error(Here(), kInvalidItemFlags);
 
   const std::unique_ptr<BackupImageReader> image = OpenImage(context);
-  const std::u16string base_name = SideFileName(context);
+  const std::u16string base_name = FindArchiveFile(context, context.archive_names.front()).name;
   const std::unique_ptr<rio_dir> mount_folder = OpenMountFolder(context);
   for (const MountItem& item : context.items) {
     std::unique_ptr<VirtualPartitionImage> partition = OpenItemPartition(*image, item.value);

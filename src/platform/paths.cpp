@@ -110,24 +110,26 @@ void MoveCharacter(std::u16string_view& text, std::string& bytes) {
   }
 }
 
+// The private character that a name of its own begins with: its three bytes stand there. 0: none.
+uint32_t PrivateCharacter(std::u16string_view name) {
+  const auto is_byte = [](char16_t unit) { return unit >= kByte + 0x80 && unit <= kByte + 0xFF; };
+  if (name.size() < 3 || !std::ranges::all_of(name.substr(0, 3), is_byte)) return 0;
+  const std::string bytes = {static_cast<char>(name[0]), static_cast<char>(name[1]),
+                             static_cast<char>(name[2])};
+  uint32_t character = 0;
+  return DecodeCharacter(bytes, character) == 3 && Unveil(character) != 0 ? character : 0;
+}
+
 // Whether the name would become "." or ".." if its private dots turned back.
 bool HidesStep(std::u16string_view name) {
   return name.size() <= 2 && name.find_first_not_of(u".\uf02e") == name.npos;
 }
 
 bool AppendName(std::string& bytes, std::u16string_view name) {
-  const bool keeps_dots = HidesStep(name);
-  while (!name.empty()) {
-    if (name[0] == 0 || IsForbidden(name[0])) return false;
-    uint32_t character = Unveil(name[0]);
-    if (character == '.' && keeps_dots) character = 0;
-    if (character != 0) {
-      bytes += static_cast<char>(character);
-      name.remove_prefix(1);
-    } else {
-      MoveCharacter(name, bytes);
-    }
-  }
+  const auto cannot_stand = [](char16_t unit) { return unit == 0 || IsForbidden(unit); };
+  if (std::ranges::any_of(name, cannot_stand)) return false;
+  const std::u16string plain = UnveilName(name);
+  for (std::u16string_view rest = plain; !rest.empty();) MoveCharacter(rest, bytes);
   return true;
 }
 
@@ -151,25 +153,56 @@ uint32_t ForeignPathError(std::u16string_view path) {
 
 }  // namespace
 
+std::u16string VeilName(std::u16string_view name) {
+  std::u16string result;
+  if (name == u"." || name == u"..") return result.assign(name);
+  for (size_t i = 0; i < name.size(); ++i) {
+    const char16_t unit = name[i];
+    const bool at_end = i + 1 == name.size();
+    if (Unveil(unit) != 0) {  // the way back would take it for another
+      std::string bytes;
+      AppendUtf8(bytes, unit);
+      AppendBytes(result, bytes);
+    } else if (IsForbidden(unit) || (at_end && IsForbiddenAtEnd(unit))) {
+      result += static_cast<char16_t>(kPrivate + unit);
+    } else {
+      result += unit;
+    }
+  }
+  return result;
+}
+
+std::u16string UnveilName(std::u16string_view name) {
+  const bool keeps_dots = HidesStep(name);
+  std::u16string result;
+  while (!name.empty()) {
+    const uint32_t character = Unveil(name[0]);
+    const uint32_t own = PrivateCharacter(name);
+    if (own != 0) {
+      result += static_cast<char16_t>(own);
+    } else if (character != 0 && !(character == '.' && keeps_dots)) {
+      result += static_cast<char16_t>(character);
+    } else {
+      result += name[0];
+    }
+    name.remove_prefix(own != 0 ? 3 : 1);
+  }
+  return result;
+}
+
 std::u16string NameFromLinux(std::string_view name) {
   std::u16string result;
-  if (name == "." || name == "..") return result.assign(name.begin(), name.end());
   while (!name.empty()) {
     uint32_t character = 0;
     const size_t length = DecodeCharacter(name, character);
-    const bool at_end = length == name.size();
     if (length == 0) {
       AppendBytes(result, name.substr(0, 1));
-    } else if (Unveil(character) != 0) {
-      AppendBytes(result, name.substr(0, length));  // the way back would take it for another
-    } else if (IsForbidden(character) || (at_end && IsForbiddenAtEnd(character))) {
-      result += static_cast<char16_t>(kPrivate + character);
     } else {
       AppendCharacter(result, character);
     }
     name.remove_prefix(length == 0 ? 1 : length);
   }
-  return result;
+  return VeilName(result);
 }
 
 std::u16string PathFromLinux(std::string_view path) {

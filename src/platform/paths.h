@@ -16,6 +16,11 @@ namespace platform {
 // One folder entry's name.
 std::u16string NameFromLinux(std::string_view name);
 
+// The same for a name that is text already, as other volumes than the system's give it, and back.
+// The way back leaves alone what no Windows name holds.
+std::u16string VeilName(std::u16string_view name);
+std::u16string UnveilName(std::u16string_view name);
+
 // A whole path; an absolute one gets the drive C:.
 std::u16string PathFromLinux(std::string_view path);
 

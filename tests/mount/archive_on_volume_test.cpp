@@ -133,6 +133,26 @@ TEST_P(ArchiveOnVolume, GrowsOnTheVolumeWhenAFlagIsClear) {
       << backup_.output();
 }
 
+// On Windows volumes in any letter case, on others with any character.
+TEST_P(ArchiveOnVolume, OfSeveralVolumesHasTheNamesOfItsFileSystem) {
+  const std::string system = GetParam().name;
+  const bool is_windows = system.starts_with("Fat") || system.starts_with("Ntfs");
+  const std::string name = is_windows ? "SET.ZAR" : "at 12:30 *?.";
+  ASSERT_TRUE(backup_.Run("mkdir other && $fixtures/archive.py --volumes 3 '" +
+                          (is_windows ? "other/set.zar" : "other/" + name) + "' part"));
+  ASSERT_TRUE(backup_.Run("rmdir archive && mv other archive"));
+  Store("");
+  backup_.archive_names = {(is_windows ? "/BACKUPS/" : "/backups/") + name};
+  for (const size_t volumes : {1, 2}) {
+    std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+    ASSERT_EQ(backup_.Prepare(items), 0u);
+    EXPECT_EQ(backup_.FilesIn("mount").size(), volumes);
+  }
+  EXPECT_TRUE(IsUnchanged());
+  std::vector<MountItem> items = {{Backup::kFirstPartition, 0}};
+  EXPECT_EQ(backup_.Prepare(items), 0u);
+}
+
 TEST_P(ArchiveOnVolume, IsToldApartFromWhatIsMissing) {
   Store("");
   std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};

@@ -189,4 +189,40 @@ TEST(Archives, MayBeCalledWhatLinuxAllows) {
   }
 }
 
+// With what a name ends or holds, the archive's other files have names that Windows would not take.
+TEST(Archives, OfVolumesMayBeCalledWhatLinuxAllows) {
+  Backup backup;
+  ASSERT_TRUE(backup.Run("truncate -s 1M part && mkfs.fat part"));
+  for (const std::string name : {"b.", "b ", "b. ", "b..", "1.", "at 12:30 *?.zar", "b2."}) {
+    SCOPED_TRACE(name);
+    ASSERT_TRUE(
+        backup.Run("rm -f archive/* mount/* &&"
+                   "$fixtures/archive.py --volumes 3 'archive/" +
+                   name + "' part"))
+        << backup.output();
+    backup.archive_names = {backup.Path("archive/" + name)};
+    for (const size_t volumes : {1, 2}) {
+      std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
+      ASSERT_EQ(backup.Prepare(items), 0u) << volumes;
+      EXPECT_EQ(backup.FilesIn("mount").size(), volumes);
+      prepared_partition::Save(
+          prepared_partition::Open(backup.Path("archive"), backup.Path("mount"), name), {},
+          items[0].value, backup.Path("read"));
+      EXPECT_TRUE(backup.Run("cmp read part")) << backup.output();
+    }
+  }
+}
+
+// A mount folder serves one state; the state that it has must not come back as the newest.
+TEST_F(Volumes, OfANewBackupNeedANewMountFolder) {
+  ASSERT_EQ(backup_.Prepare(items_), 0u);
+  std::vector<MountItem> in_place = {{Backup::kFirstPartition, 0}};
+  ASSERT_EQ(backup_.Prepare(in_place), 0u);  // the archive's folder has a new state of its own
+  for (const size_t named : {3, 1}) {  // volumes that both states have
+    std::vector<MountItem> again = {{in_place[0].value, 1}};
+    backup_.archive_names.resize(named);
+    EXPECT_EQ(backup_.Prepare(again), 80u);
+  }
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "file_access/union/list_union_dir.h"
+#include "kernel/text/letter_case.h"
 
 namespace backupmedia {
 
@@ -24,20 +25,24 @@ bool IsRemovable(object_kind kind) {
   return kind != object_kind::fixed_drive && kind != object_kind::remote_drive;
 }
 
-// The number in a volume's name; 0 when the name is not one that `names` would give.
+// The number in a name that some folder may take for one that `names` would give; 0 for others.
 uint32_t NumberIn(std::u16string_view name, const ArchiveNameGenerator& names) {
   const size_t start = names.stem().size();
   if (name.size() <= start) return 0;
   const std::string rest(name.begin() + static_cast<ptrdiff_t>(start), name.end());
   uint32_t number = 0;
   std::from_chars(rest.data(), rest.data() + rest.size(), number);
-  return number < ArchiveNameGenerator::kNewVolume && names.GenerateName(number) == name ? number
-                                                                                         : 0;
+  if (number >= ArchiveNameGenerator::kNewVolume) return 0;
+  std::u16string listed(name), generated = names.GenerateName(number);
+  ToUpper(listed);
+  ToUpper(generated);
+  return listed == generated ? number : 0;
 }
 
 using Numbers = std::set<uint32_t, std::greater<>>;
 
-// Of all files in `folder` that are called like volumes.
+// Of all files in `folder` that are called like volumes. Only the folder that holds a file knows
+// whether letter case matters: whoever opens it by the generated name learns that.
 Numbers ListNumbers(rio_dir& folder, const ArchiveNameGenerator& names) {
   Numbers numbers;
   const std::unique_ptr<i_dir::iterator> entry(folder.begin());

@@ -45,10 +45,10 @@ std::u16string DirReference::Single(std::u16string_view name, CodedMessage refus
   return std::move(*single);
 }
 
-const the_identifier& DirReference::Identifier(const file_identifier* entry) {
+the_identifier DirReference::Identifier(const file_identifier* entry) const {
   const auto* identifier = dynamic_cast<const the_identifier*>(entry);
   if (!identifier) Fail(Here(), file_errors::kOpenFailed);
-  return *identifier;
+  return the_identifier(driver_->OwnName(identifier->name()), identifier->blob());
 }
 
 FileSystemDriver::IteratorObject& DirReference::Position(iterator* entry) const {

@@ -85,7 +85,7 @@ class FileSystemDriver::DirReference : public rio_dir, public nocache_dir {
   Entry EntryOf(std::u16string_view name, CodedMessage refusal) const;
   Entry OwnEntry() const;
   std::u16string Single(std::u16string_view name, CodedMessage refusal) const;
-  static const the_identifier& Identifier(const file_identifier* entry);
+  the_identifier Identifier(const file_identifier* entry) const;
   IteratorObject& Position(iterator* entry) const;
 
   std::shared_ptr<DirectoryObject> Folder() const { return driver_->LookupDirectory(path_); }

@@ -24,6 +24,7 @@ IteratorObject& IteratorReference::GetObject() {
 
 void IteratorReference::next() {
   if (has_error()) return;
+  name_.clear();
   CallDriver(*this, *driver_, [&] {
     std::unique_ptr<IteratorObject> position = std::move(position_);  // gone unless it moves on
     if (!position || !position->Next()) Fail(Here(), file_errors::kEndOfFile);
@@ -38,9 +39,21 @@ Result IteratorReference::Ask(Result (IteratorObject::*getter)()) {
 }
 
 file_identifier* IteratorReference::identifier() {
-  return Ask(&IteratorObject::CreateReference).release();
+  if (has_error()) return nullptr;
+  return CallDriver(*this, *driver_, [&] {
+    const std::unique_ptr<the_identifier> own = GetObject().CreateReference();
+    return new the_identifier(driver_->ShownName(own->name()), own->blob());
+  });
 }
-std::u16string_view IteratorReference::name() { return Ask(&IteratorObject::GetName); }
+
+std::u16string_view IteratorReference::name() {
+  if (has_error()) return {};
+  if (!name_.empty()) return name_;
+  return CallDriver(*this, *driver_, [&]() -> std::u16string_view {
+    return name_ = driver_->ShownName(GetObject().GetName());
+  });
+}
+
 std::u16string_view IteratorReference::short_name() { return Ask(&IteratorObject::GetShortName); }
 uint64_t IteratorReference::size() { return Ask(&IteratorObject::GetSize); }
 uint64_t IteratorReference::allocated_size() { return Ask(&IteratorObject::GetAllocatedSize); }

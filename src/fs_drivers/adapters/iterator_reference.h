@@ -47,6 +47,7 @@ class FileSystemDriver::IteratorReference final : public i_dir::iterator {
 
   const std::shared_ptr<FileSystemDriver> driver_;
   std::unique_ptr<IteratorObject> position_;
+  std::u16string name_;  // once it was asked for
 };
 
 // Stands on the root of a volume, which is nobody's entry.

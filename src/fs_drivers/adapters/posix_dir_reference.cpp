@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/paths.h"
+
 using DirReference = FileSystemDriverPosix::DirReference;
 
 std::unique_ptr<rio_dir> FileSystemDriverPosix::OpenRootDirectory() { return OpenDirectory(u"/"); }
@@ -15,6 +17,14 @@ int32_t FileSystemDriverPosix::CompareNames(const the_identifier& a, const the_i
   return (order > 0) - (order < 0);
 }
 
+std::u16string FileSystemDriverPosix::ShownName(std::u16string_view own) const {
+  return platform::VeilName(own);
+}
+
+std::u16string FileSystemDriverPosix::OwnName(std::u16string_view shown) const {
+  return platform::UnveilName(shown);
+}
+
 std::u16string DirReference::DriverPath(std::u16string_view base, std::u16string_view name) {
   std::u16string path(name.starts_with(u'/') ? u"/" : base);
   while (!name.empty()) {
@@ -25,7 +35,7 @@ std::u16string DirReference::DriverPath(std::u16string_view base, std::u16string
       path.resize(std::max<size_t>(path.rfind(u'/'), 1));
     } else {
       if (path.size() > 1) path += u'/';
-      path += part;
+      path += platform::UnveilName(part);
     }
   }
   return path;
@@ -39,7 +49,7 @@ std::optional<std::u16string> DirReference::SingleName(std::u16string_view name)
   if (name.empty() || name == u"." || name == u".." || name.find(u'/') != name.npos) {
     return std::nullopt;
   }
-  return std::u16string(name);
+  return platform::UnveilName(name);
 }
 
 rio_dir* DirReference::open_parent(std::u16string_view& name) {

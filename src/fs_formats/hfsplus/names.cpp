@@ -118,14 +118,24 @@ char16_t NextFolded(const StoredUnits& name, size_t& i) {
   return 0;
 }
 
+std::u16string SwapSeparators(std::u16string_view name) {
+  std::u16string swapped(name);
+  for (char16_t& unit : swapped) {
+    if (unit == u'/' || unit == u':') unit ^= u'/' ^ u':';
+  }
+  return swapped;
+}
+
 }  // namespace
 
 std::u16string StoredName(std::u16string_view native) {
-  return std::u16string(native == kVisiblePrivateFolderName ? kPrivateFolderName : native);
+  if (native == kVisiblePrivateFolderName) return std::u16string(kPrivateFolderName);
+  return SwapSeparators(native);
 }
 
 std::u16string NativeName(std::u16string_view stored) {
-  return std::u16string(stored == kPrivateFolderName ? kVisiblePrivateFolderName : stored);
+  if (stored == kPrivateFolderName) return std::u16string(kVisiblePrivateFolderName);
+  return SwapSeparators(stored);
 }
 
 std::u16string IndirectNodeName(uint32_t link_reference) {

@@ -1,7 +1,8 @@
 // Names of files, folders and attributes, and their order in the catalog.
 //
 // A name is up to 255 UTF-16 units that mean themselves: nothing is composed, decomposed or folded
-// on the way in or out. Only the folder that keeps the contents of hard links has a stored name
+// on the way in or out, but that ':', which parts folders in the format's own idea of paths, is
+// stored as '/', and '/' as ':'. The folder that keeps the contents of hard links has a stored name
 // that users would not see whole.
 #pragma once
 
