@@ -78,12 +78,19 @@ class JournalReader {
     const uint64_t end = journal_header::kEnd.Get(&header_[0]);
     if (position == end) return false;
     uint64_t left = end > position ? end - position : RingSize() - (position - end);
+    uint64_t behind = RingSize() - left;
     while (left > 0) {
       const uint64_t used = ReadTransaction(position, left, copies);
-      if (used == 0) break;  // it was never finished, and nothing behind it counts
+      if (used == 0) return true;  // it was never finished, and nothing behind it counts
       left -= used;
       position = Advance(position, used);
     }
+    while (const uint64_t used = ReadUnannounced(position, behind, copies)) {
+      behind -= used;
+      position = Advance(position, used);
+    }
+    journal_header::kEnd.Set(&header_[0], position);
+    journal_header::kSequence.Set(&header_[0], sequence_);
     return true;
   }
 
@@ -154,6 +161,24 @@ class JournalReader {
     return result;
   }
 
+  // Other systems do not store the header with each transaction. What follows the last one counts
+  // as long as the numbers go on; transactions of one change share theirs. Answers as
+  // ReadTransaction.
+  uint64_t ReadUnannounced(uint64_t position, uint64_t left, resizer::RemapTable& copies) {
+    if (sequence_ == 0 || left <= list_size_) return 0;
+    const uint32_t last = sequence_;
+    const uint32_t next = block_list::kSequence.Get(&ReadRing(position, sector_size_)[0]);
+    if (next != last && next != last + 1) return 0;
+    try {
+      if (const uint64_t used = ReadTransaction(position, left, copies)) return used;
+    } catch (const Common::Error& error) {
+      if (!error.Is(file_errors::kFileCorrupted)) throw;
+      copies.DropPending();
+    }
+    sequence_ = last;
+    return 0;
+  }
+
   // Answers its length; 0 when its contents are not what was to be written.
   uint64_t ReadTransaction(uint64_t position, uint64_t left, resizer::RemapTable& copies) {
     RequireSound(list_size_ <= left, Here());
@@ -162,6 +187,7 @@ class JournalReader {
                      ChecksumWithout(block_list::kChecksum,
                                      Bytes(list.begin(), list.begin() + block_list::kChecked)),
                  Here());
+    sequence_ = block_list::kSequence.Get(&list[0]);
     const size_t count = block_list::kBlockCount.Get(&list[0]);
     RequireSound(count > 0 && (count + 1) * block_list::kEntrySize <= list_size_, Here());
     const bool has_checksums = block_list::kFlags.Get(&list[0]) & block_list::kBlocksHaveChecksums;
@@ -211,6 +237,7 @@ class JournalReader {
   uint64_t offset_ = 0;  // of the journal on the volume
   uint64_t size_ = 0;
   uint64_t list_size_ = 0;
+  uint32_t sequence_ = 0;  // of the transaction that was read last
   std::vector<Extent> blocks_;
   Bytes info_;  // both as whole sectors
   Bytes header_;

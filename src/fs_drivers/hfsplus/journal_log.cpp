@@ -26,8 +26,8 @@ bool JournalLog::Write(const ChangedBlocks& blocks) {
   const uint64_t used = end >= start ? end - start : Capacity() - (start - end);
   if (log.size() >= Capacity() - used) return false;
 
+  kSequence.Set(&header_[0], sequence);  // not used again, even when this fails
   Bytes header = header_;
-  kSequence.Set(&header[0], sequence);
   kEnd.Set(&header[0], WriteRing(end, log));
   volume_.Sync();
   StoreHeader(std::move(header));

@@ -89,6 +89,7 @@ void HFSPlusMetadata::StoreChanges() {
     return;
   }
   volume_header::kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
+  StageCopy();
   StageHeader(0);
   if (!journal_.log) return blocks_.Store();
   if (journal_.log->Write(blocks_.changes())) {
@@ -101,6 +102,17 @@ void HFSPlusMetadata::StoreChanges() {
   journal_.log->Clear();
   StageHeader(0);
   blocks_.Store();
+}
+
+// Others find the volume's own files by the header's copy when the header is lost.
+void HFSPlusMetadata::StageCopy() {
+  VolumeHeader copy;
+  blocks_.Read(CopyPosition(), copy);
+  const auto forks = std::span(header).subspan(volume_header::kAllocationFork);
+  const auto copied = std::span(copy).subspan(volume_header::kAllocationFork);
+  if (std::ranges::equal(forks, copied)) return;
+  std::ranges::copy(forks, copied.begin());
+  blocks_.Write(CopyPosition(), copy);
 }
 
 void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
@@ -135,8 +147,7 @@ std::vector<Extent> HFSPlusMetadata::ReservedBlocks() {
     reserved.insert(reserved.end(), extents.begin(), extents.end());
   }
   // The header's copy lies at the end of the volume, which its blocks may reach or not.
-  const uint64_t volume_end = volume_.SectorCount() * volume_.SectorSize();
-  const uint64_t copy = (volume_end - volume_header::kPosition) / block_size();
+  const uint64_t copy = CopyPosition() / block_size();
   if (copy < total_blocks()) {
     reserved.push_back({static_cast<uint32_t>(copy), total_blocks() - static_cast<uint32_t>(copy)});
   }

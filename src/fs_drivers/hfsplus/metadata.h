@@ -90,6 +90,10 @@ class HFSPlusMetadata {
   void Undo(const Before& before);
   void StoreWhenNeeded();
   void StoreChanges();
+  uint64_t CopyPosition() const {
+    return volume_.SectorCount() * volume_.SectorSize() - volume_header::kPosition;
+  }
+  void StageCopy();
   void StageHeader(uint32_t further_attributes);
 
   CachedVolume& volume_;

@@ -182,6 +182,23 @@ TEST_F(HfsPlusJournal, TransactionsThatWereNotFinishedDoNotCount) {
   EXPECT_EQ(Letters(*volume.Mount()), "b" + std::string(23, 'a'));
 }
 
+// The header of a journal may be older than its last transactions.
+TEST_F(HfsPlusJournal, TransactionsGoOnAsLongAsTheirNumbersDo) {
+  JournalWriter journal(volume.disk(), kSector);
+  constexpr uint64_t kLength = kListSize + kSector;
+  for (const auto& [i, number] : {std::pair(0, 7u), {1, 8u}, {2, 8u}, {3, 9u}, {4, 11u}}) {
+    journal.Add({{home + i, 1, static_cast<char>('b' + i)}});
+    journal.SetList(kSector + i * kLength, 28, number);
+  }
+  journal.SetHeader(16, kSector + kLength);
+  const std::string expected = "bcde" + std::string(20, 'a');
+  EXPECT_EQ(Letters(*volume.Mount()), expected);
+  volume.Mount()->GetDirectoryObject(0)->CreateFile(u"new");
+  EXPECT_TRUE(journal.IsEmpty());
+  EXPECT_EQ(LoadLe<uint32_t>(&volume.disk().Read(journal.first(), 1)[44]), 10);
+  EXPECT_EQ(Letters(*volume.Mount()), expected);
+}
+
 TEST_F(HfsPlusJournal, DamageIsRefused) {
   JournalWriter journal(volume.disk(), kSector);
   journal.Add({{home, 1, 'b'}});
