@@ -261,23 +261,19 @@ void CatalogFile::CreateHardLink(uint32_t parent, std::u16string_view name,
     const uint32_t links = kSpecial.Get(content.data());
     RequireSound(links > 0 && links < ~uint32_t{0}, Here());
     kSpecial.Set(content.data(), links + 1);
+    kAttributeModifyDate.Set(content.data(), Now());
     make_link(parent, name, kSpecial.Get(target.data()));
-  } else {
-    uint32_t private_folder = GetPrivateDataFolderID();
-    if (private_folder == 0) {
-      CatalogEntry folder = CreateFolder(kRootFolderId, kPrivateFolderName);
-      private_folder = folder.id();
-    }
-    Remove(target);
-    content.parent = private_folder;
-    content.name = IndirectNodeName(target.id());
-    kSpecial.Set(content.data(), 2);
-    Insert(content);
-    make_link(target.parent, target.name, target.id());
-    make_link(parent, name, target.id());
+    return Store(content);
   }
+  uint32_t private_folder = GetPrivateDataFolderID();
+  if (private_folder == 0) {
+    private_folder = CreateFolder(kRootFolderId, kPrivateFolderName).id();
+  }
+  kSpecial.Set(content.data(), 2);
   kAttributeModifyDate.Set(content.data(), Now());
-  Store(content);
+  Move(content, private_folder, IndirectNodeName(target.id()));
+  make_link(target.parent, target.name, target.id());
+  make_link(parent, name, target.id());
 }
 
 void CatalogFile::Chain(CatalogEntry& link, CatalogEntry& content) {
@@ -314,9 +310,9 @@ void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view 
   entry.name = name;
   ChangeValence(old, -1);
   ChangeValence(entry, 1);
-  tree_.Insert(catalog_key::Make(parent, name), entry.record);
+  tree_.InsertReplacing(catalog_key::Make(parent, name), entry.record);
   tree_.Remove(catalog_key::Make(entry.id(), u""));
-  tree_.Insert(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  tree_.InsertReplacing(catalog_key::Make(entry.id(), u""), MakeThread(entry));
   tree_.RemoveReplaced(catalog_key::Make(old.parent, old.name));
 }
 

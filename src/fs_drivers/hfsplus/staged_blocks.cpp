@@ -23,7 +23,8 @@ void ForEachUnit(uint64_t unit_bytes, uint64_t position, std::span<Byte> bytes, 
 }  // namespace
 
 BlockRef StagedBlocks::GetUnit(uint64_t position) {
-  return volume_.GetBlock(position / UnitBytes() * unit_sectors_, unit_sectors_);
+  const uint64_t first = position / UnitBytes() * unit_sectors_;
+  return volume_.GetBlock(first, SectorsAt(first));
 }
 
 const std::vector<uint8_t>* StagedBlocks::FindNewest(uint64_t sector) const {
@@ -40,7 +41,7 @@ void StagedBlocks::Read(uint64_t position, std::span<uint8_t> bytes) {
     if (const std::vector<uint8_t>* newest = FindNewest(sector)) {
       std::copy_n(&(*newest)[place], part.size(), part.begin());
     } else {
-      const BlockRef block = volume_.GetBlock(sector, unit_sectors_);
+      const BlockRef block = volume_.GetBlock(sector, SectorsAt(sector));
       std::copy_n(&block.bytes()[place], part.size(), part.begin());
     }
   });
@@ -51,7 +52,7 @@ void StagedBlocks::Write(uint64_t position, std::span<const uint8_t> bytes) {
     const uint64_t sector = unit * unit_sectors_;
     auto staged = staged_.find(sector);
     if (staged == staged_.end()) {
-      std::vector<uint8_t> present(UnitBytes());
+      std::vector<uint8_t> present(SectorsAt(sector) * volume_.SectorSize());
       Read(unit * UnitBytes(), present);
       staged = staged_.emplace(sector, std::move(present)).first;
     }
@@ -115,7 +116,7 @@ void StagedBlocks::Store() {
       const auto& block = order[i++].block->second;
       bytes.insert(bytes.end(), block.begin(), block.end());
       volume_.DropBlock(end);  // older, and clean
-      end += unit_sectors_;
+      end += SectorsAt(end);
     } while (i < order.size() && bytes.size() < kMostAtOnce && order[i].block->first == end);
     volume_.WriteSectors(bytes.data(), first, end - first);
   }

@@ -34,7 +34,10 @@ class StagedBlocks {
   void Drop();
 
   // When Store() writes a block, so that a volume without a journal holds every older record at any
-  // time: not before others that took records from it or that it leads to.
+  // time. When a node is split, the new node comes first, then the nodes that lead there, and last
+  // the old one without what it gave away. A moved file has its new record before the old one goes.
+  // A file that grew has its contents first, then what tells where it goes on, then its own record.
+  // With a journal, all that is stored at once counts at once.
   enum Turn : uint32_t {
     kNone,
     kMark,     // that the volume is in the middle of changes
@@ -44,7 +47,8 @@ class StagedBlocks {
     kUsual,
     kRoot,    // what tells where a tree begins
     kGiving,  // gave records to others; upper nodes first, by adding their distance from the root
-    kLosing = kGiving + 64,  // holds the old record of a file that has a new one
+    kGaining = kGiving + 64,  // holds the new record of a file; right before the old one goes,
+    kLosing,                  // since with both, other systems can hardly repair a volume
     kUnused,
   };
   void SetTurn(uint64_t position, size_t size, uint32_t turn);
@@ -67,6 +71,11 @@ class StagedBlocks {
     void Add(uint32_t next_turn);
   };
   using Orders = std::map<uint64_t, Order>;  // by first sector
+
+  // How long the unit is that begins there: the volume's last one may be shorter.
+  uint64_t SectorsAt(uint64_t first) const {
+    return std::min<uint64_t>(unit_sectors_, volume_.SectorCount() - first);
+  }
 
   // The newest bytes of a unit, null when they are those of the volume.
   const std::vector<uint8_t>* FindNewest(uint64_t sector) const;
