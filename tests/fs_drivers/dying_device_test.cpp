@@ -30,6 +30,8 @@ const Format kFormats[] = {
      "e2fsck -fy $img || [ $? -eq 1 ]"},
     {"Ntfs", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 4096 $img", "ntfsfix -n $img"},
     {"HfsPlus", 3 << 20, HFSPLUS "format $img --block 512 --clump 8192", "true"},
+    {"HfsPlusJournal", 4 << 20, HFSPLUS "format $img --block 512 --clump 8192 --journal 524288",
+     "true"},
 };
 
 using Bytes = std::vector<uint8_t>;

@@ -7,6 +7,7 @@
 #include "fs_drivers/open_driver.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hfsplus_volume.h"
+#include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 
 namespace {
@@ -53,22 +54,27 @@ struct Kind {
 class HfsPlusLife : public testing::TestWithParam<Kind> {};
 
 TEST_P(HfsPlusLife, VolumeKeepsWhatItWasGiven) {
-  HfsPlusVolume volume(24 << 20, GetParam().options, GetParam().sector_size);
-  auto driver = volume.Mount();
-  auto root = driver->OpenRootDirectory();
-  fixtures::VolumeModel model(*root, 7);
-  model.FullFoldersStay();
-  model.Run(250);
-  model.Check();
-  model.SaveTo(volume.image().path() + ".expected");
-  root = nullptr;
-  driver = nullptr;
-  volume.Check();
-  // Which leaves out what is empty.
-  EXPECT_TRUE(volume.image().Run(R"(
-      mkdir read && tsk_recover -a -f hfs $img read && rm -f read/\$* read/.journal* &&
-      find $img.expected -empty -delete && diff -r read $img.expected)"))
-      << volume.image().output();
+  for (const uint32_t seed : fixtures::Seeds(2)) {
+    SCOPED_TRACE(seed);
+    HfsPlusVolume volume(24 << 20, GetParam().options, GetParam().sector_size);
+    auto driver = volume.Mount();
+    auto root = driver->OpenRootDirectory();
+    fixtures::VolumeModel model(*root, seed);
+    model.FullFoldersStay();
+    model.MakeHardLinks();
+    model.Run(250);
+    model.Check();
+    model.SaveTo(volume.image().path() + ".expected");
+    root = nullptr;
+    driver = nullptr;
+    volume.Check();
+    // Which leaves out what is empty.
+    EXPECT_TRUE(volume.image().Run(R"(
+        mkdir read && tsk_recover -a -f hfs $img read && rm -rf read/[\$^]* read/.journal* &&
+        find $img.expected -empty -delete && diff -r read $img.expected)"))
+        << volume.image().output();
+    if (HasFailure()) return;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, HfsPlusLife,
