@@ -87,6 +87,7 @@ class RandomVolume {
     SCOPED_TRACE(description_);
     files_ = List(image_);
     kind_ = Record(disk_).kind;
+    Leave(random_, image_);
     for (const auto& step : {&RandomVolume::CopyToSizesThatFit, &RandomVolume::MoveWithinADrive,
                              &RandomVolume::KeepSomeFiles, &RandomVolume::StoreAndFixUp}) {
       try {
@@ -111,17 +112,18 @@ class RandomVolume {
 
   // False when the tools cannot make such a volume.
   virtual bool Make(Random& random, fixtures::DiskImage& image) = 0;
+  // May put the volume into a state in which a system that stops leaves it.
+  virtual void Leave(Random&, fixtures::DiskImage&) {}
   // Another kind or other clusters, as far as they are possible.
   virtual ResizeParameters ChooseTarget(Random&) = 0;
-  ResizeParameters AsItIs() const { return {.kind = kind_, .allow_small_fat32 = true}; }
 
   uint64_t sectors() const { return sectors_; }
   FileSystemKind kind() const { return kind_; }
+  using Files = std::set<std::string>;  // a line for each, which begins with its path and a tab
+  const Files& files() const { return files_; }
   std::string description_;
 
  private:
-  using Files = std::set<std::string>;  // a line for each, which begins with its path
-
   Files List(fixtures::DiskImage& image) const {
     EXPECT_TRUE(
         image.Run("rm -rf out; mkdir out; " + extract_ +
@@ -245,7 +247,7 @@ class RandomVolume {
       fixtures::DiskImage copy((sectors_ + random_.Size(sectors_)) * 512);
       fixtures::RecordingDisk to(copy.path());
       PartitionInfo target = Place(to);
-      CopyPartition(target, Place(disk), AsItIs(), &kept);
+      CopyPartition(target, Place(disk), {.kind = kind_}, &kept);
       ExpectSound(copy, expected);
     }
     SCOPED_TRACE("fix-up of some files");

@@ -14,7 +14,9 @@ namespace {
 std::string ChooseFormat(Random& random, uint64_t sectors) {
   std::string options = "-t " + random.Pick({"ext2", "ext3", "ext4", "ext4"});
   const bool is_ext4 = options.ends_with('4');
-  if (random.OneIn(3)) options += " -T " + random.Pick({"floppy", "small", "news", "largefile"});
+  if (random.OneIn(3))
+    options +=
+        " -T " + random.Pick({"floppy", "small", "news", "largefile", "largefile4", "big", "huge"});
   std::string features = "^metadata_csum";
   const auto toggle = [&](const char* feature) {
     if (random.OneIn(4)) features += std::string(",") + (random.OneIn(2) ? "^" : "") + feature;
@@ -27,9 +29,13 @@ std::string ChooseFormat(Random& random, uint64_t sectors) {
                              "extra_isize", "mmp", "has_journal"}) {
       toggle(each);
     }
-    if (random.OneIn(4)) options += " -G " + random.Pick({"2", "4", "8", "64"});
+    if (features.find("^flex_bg") == std::string::npos && random.OneIn(4)) {
+      options += " -G " + random.Pick({"2", "4", "8", "64"});
+    }
   }
-  if (random.OneIn(3)) features += random.OneIn(2) ? ",^resize_inode" : ",^resize_inode,meta_bg";
+  if (features.find("^sparse_super") != std::string::npos || random.OneIn(3)) {
+    features += random.OneIn(2) ? ",^resize_inode" : ",^resize_inode,meta_bg";
+  }
   options += " -O " + features;
   const std::string block = random.Pick({"1024", "1024", "2048", "4096", "4096", "8192"});
   options += " -b " + block;
@@ -37,7 +43,10 @@ std::string ChooseFormat(Random& random, uint64_t sectors) {
   if (random.OneIn(3)) options += " -g " + std::to_string(random.Between(32, 1024) * 8);
   if (random.OneIn(3)) options += " -i " + std::to_string(1024 << random.Between(0, 6));
   if (random.OneIn(4)) options += " -m 0";
-  if (random.OneIn(3)) options += " -E lazy_itable_init=" + random.Pick({"0", "1"});
+  if (random.OneIn(2)) {
+    options += " -E " + random.Pick({"lazy_itable_init=0", "lazy_itable_init=1", "resize=9999999",
+                                     "packed_meta_blocks=1", "stride=7"});
+  }
   if (random.OneIn(4)) options += " -J size=" + std::to_string(1024 * std::stoi(block) >> 20);
   if (random.OneIn(8)) {
     options += " -l bad";
@@ -115,7 +124,9 @@ class Filler {
 class RandomExt : public RandomVolume {
  public:
   explicit RandomExt(uint32_t seed)
-      : RandomVolume(seed, 4096, 300'000, "e2fsck -fn $img", "debugfs -R 'rdump / out' $img") {}
+      : RandomVolume(seed, 4096, 300'000,
+                     "e2fsck -fy -E journal_only $img >/dev/null; e2fsck -fn $img",
+                     "debugfs -R 'rdump / out' $img") {}
 
  private:
   bool Make(Random& random, fixtures::DiskImage& image) override {
@@ -138,6 +149,36 @@ class RandomExt : public RandomVolume {
     }
     image.Run("e2fsck -fy" + std::string(random.OneIn(2) ? "D" : "") + " $img");
     return true;
+  }
+
+  // Some blocks of files and folders are nowhere but in the journal.
+  void Leave(Random& random, fixtures::DiskImage& image) override {
+    if (random.OneIn(2) || !image.Run("dumpe2fs -h $img | grep has_journal")) return;
+    std::string paths;
+    for (const std::string& file : files()) {
+      if (random.OneIn(20)) paths += "blocks \"/" + file.substr(0, file.find('\t')) + "\"\n";
+    }
+    image.Run("printf '" + paths +
+              "' | debugfs -f - $img 2>/dev/null | grep -v '^debugfs' | tr ' ' '\n' | sort -un");
+    std::istringstream blocks(image.output());
+    std::string script, losses;
+    for (uint64_t block = 0, last = 0; blocks >> block;) {
+      if (block == 0 || (last != 0 && !random.OneIn(5))) continue;
+      last = block;
+      const std::string number = std::to_string(block);
+      script += "jw -b " + number + " b" + number + "\n";
+      losses += " " + number;
+    }
+    if (losses.empty()) return;
+    const std::string each = "for b in" + losses + "; do ";
+    EXPECT_TRUE(
+        image.Run("size=$(dumpe2fs -h $img | awk '/^Block size:/ { print $3 }');" + each +
+                  "dd if=$img of=b$b bs=$size skip=$b count=1; done; printf 'jo\\n" + script +
+                  "jc\\n' | debugfs -w -f - $img;" + each +
+                  "tr '\\0-\\377' '\\377' < b$b | dd of=$img bs=$size seek=$b conv=notrunc; done;"
+                  "rm b*; dumpe2fs -h $img | grep needs_recovery"))
+        << image.output();
+    description_ += ", blocks in the journal:" + losses;
   }
 
   ResizeParameters ChooseTarget(Random& random) override {

@@ -24,7 +24,10 @@ class RandomFat : public RandomVolume {
     if (random.OneIn(3)) format += " -r " + std::to_string(random.Between(2, 60) * 16);
     if (random.OneIn(2)) format += " -a";
     description_ = std::to_string(sectors()) + " sectors, " + format;
-    if (!image.Run(format + " $img")) return false;
+    // Its tools take a small FAT32 for FAT16.
+    if (!image.Run(format + " $img") || image.output().find("WARNING") != std::string::npos) {
+      return false;
+    }
 
     const std::filesystem::path folder = std::filesystem::path(image.path()).parent_path();
     const uint64_t bytes = sectors() * 512 * random.Between(0, 99) / 100;
@@ -57,9 +60,7 @@ class RandomFat : public RandomVolume {
   }
 
   ResizeParameters ChooseTarget(Random& random) override {
-    ResizeParameters parameters = AsItIs();
-    if (random.OneIn(2)) parameters.cluster_size = 1u << random.Between(0, 6);
-    return parameters;
+    return {.kind = kind(), .cluster_size = random.OneIn(2) ? 0 : 1u << random.Between(0, 6)};
   }
 };
 
