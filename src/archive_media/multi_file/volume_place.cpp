@@ -64,8 +64,11 @@ VolumePlace::VolumePlace(rio_dir& root, std::u16string_view path)
       removable_(IsRemovable(folder_->kind())) {}
 
 std::optional<VolumeFile> VolumePlace::Open(const WantedVolume& wanted) {
-  std::optional<VolumeFile> volume = OpenNamed(wanted.number.value(), wanted);
-  return volume ? std::move(volume) : FindNamed(ArchiveNameGenerator::kBaseName, wanted);
+  Common::Error damage;
+  std::optional<VolumeFile> volume = LookFor(wanted.number.value(), wanted, damage);
+  if (!volume) volume = FindNamed(ArchiveNameGenerator::kBaseName, wanted);
+  if (!volume && damage) throw damage;
+  return volume;
 }
 
 std::optional<VolumeFile> VolumePlace::OpenForWriting(const WantedVolume& wanted) {

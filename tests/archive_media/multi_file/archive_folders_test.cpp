@@ -117,6 +117,10 @@ std::vector<Case> Cases() {
        0,
        {u"a2.ext"}},
 
+      {"a file that is no archive has the first volume's number",
+       {{u"a.ext", a1}, {u"a1.ext", Bytes(100, 'x')}, {u"a2.ext", a2}, {u"a3.ext", a3}},
+       u"a.ext",
+       "one.two.three."},
       {"a damaged file stands where the volume after the next would",
        {{u"a.ext", a1}, {u"a3.ext", Bytes(100, 'x')}},
        u"a.ext",
