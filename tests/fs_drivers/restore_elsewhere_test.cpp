@@ -1,4 +1,4 @@
-// Entries of a volume's own, restored where names follow other rules.
+// Entries of a volume's own, restored where names and permissions follow other rules.
 #include <gtest/gtest.h>
 
 #include "file_access/control_requests.h"
@@ -33,6 +33,26 @@ void CopyFiles(rio_dir& from, rio_dir& to) {
     to.control(restore);
     ASSERT_FALSE(to.take_error());
   }
+}
+
+// Beside its access list, a file's mode tells the list's mask as what the group may do.
+TEST(PermissionsOfVolumes, GiveTheGroupNoMoreElsewhere) {
+  fixtures::ExtVolume volume(8 << 20, "-t ext2 -d files", 512,
+                             "mkdir files && touch files/shared && chmod 770 files/shared");
+  ASSERT_TRUE(volume.image().Run(
+      "printf '\\2\\0\\0\\0"  // the owner, user 1234, the group, the mask, others
+      "\\1\\0\\7\\0\\377\\377\\377\\377\\2\\0\\7\\0\\322\\4\\0\\0"
+      "\\4\\0\\4\\0\\377\\377\\377\\377\\20\\0\\7\\0\\377\\377\\377\\377"
+      "\\40\\0\\0\\0\\377\\377\\377\\377' >list &&"
+      "debugfs -w -R 'ea_set -f list shared system.posix_acl_access' $img"))
+      << volume.image().output();
+  EXPECT_NE(volume.Ask("ea_list shared").find("posix_acl_access"), std::string::npos);
+  const auto root = volume.Mount()->OpenRootDirectory();
+  const fixtures::TempFolder target;
+  CopyFiles(*root, *std::unique_ptr<rio_dir>(winnt_dir::create_root()->open_dir(
+                       platform::PathFromLinux(target.path().native()))));
+  EXPECT_EQ(std::filesystem::status(target.path() / "shared").permissions(),
+            std::filesystem::perms{0740});
 }
 
 TEST(NamesOfVolumes, StayApartElsewhere) {
