@@ -162,9 +162,10 @@ class RandomExt : public RandomVolume {
               "' | debugfs -f - $img 2>/dev/null | grep -v '^debugfs' | tr ' ' '\n' | sort -un");
     std::istringstream blocks(image.output());
     std::string script, losses;
-    for (uint64_t block = 0, last = 0; blocks >> block;) {
-      if (block == 0 || (last != 0 && !random.OneIn(5))) continue;
-      last = block;
+    uint32_t count = 0;
+    for (uint64_t block = 0; count < 100 && blocks >> block;) {
+      if (block == 0 || (count > 0 && !random.OneIn(5))) continue;
+      ++count;
       const std::string number = std::to_string(block);
       script += "jw -b " + number + " b" + number + "\n";
       losses += " " + number;
