@@ -33,25 +33,26 @@ bool ForgetCompression(uint8_t* name) {
 
 }  // namespace
 
-std::optional<std::vector<uint8_t>> AttributeConverter::Convert(uint64_t file,
-                                                                const ntfs::Attribute& attribute,
-                                                                const ntfs::RunList& runs) const {
+AttributeConverter::Converted AttributeConverter::Convert(uint64_t file,
+                                                          const ntfs::Attribute& attribute,
+                                                          const ntfs::RunList& runs) const {
   if (attribute.resident()) {
-    if (attribute.type() == AttributeType::kFileName) return ConvertFileName(file, attribute);
-    if (attribute.type() == AttributeType::kIndexRoot) return ConvertIndexRoot(attribute);
-    return std::nullopt;
+    std::optional<Bytes> changed;
+    if (attribute.type() == AttributeType::kFileName) changed = ConvertFileName(file, attribute);
+    if (attribute.type() == AttributeType::kIndexRoot) changed = ConvertIndexRoot(attribute);
+    if (changed) return {std::move(*changed)};
+    return {Bytes(attribute.record().begin(), attribute.record().end()), false};
   }
-  if (IsRemade(file, attribute)) return Remake(file, attribute);
+  if (IsRemade(file, attribute)) return {Remake(file, attribute)};
   ntfs::RunList converted = map_.Convert(runs);
   if (IsExpanded(attribute)) {
     const uint32_t unit = ntfs::CompressionUnit(attribute, source_.cluster_bytes());
     converted = expansion_.Fill(converted, unit * ratio_.source / ratio_.target);
   }
-  if (!changes_cluster_size() && converted.runs() == runs.runs()) return std::nullopt;
   Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), converted,
                                                 attribute.bytes());
   if (changes_cluster_size() && converted.first_vcn() == 0) ConvertSizes(record, converted);
-  return record;
+  return {std::move(record), changes_cluster_size() || converted.runs() != runs.runs()};
 }
 
 // The sizes of the first piece. In bytes they change with larger clusters and expanded data.

@@ -35,11 +35,14 @@ class AttributeConverter {
         remade_(remade),
         kept_files_(kept_files) {}
 
-  // The attribute's new record; nothing when it stays as it is. `runs` are those of `attribute`, or
-  // of all its pieces; always the latter with larger clusters, and where it IsExpanded. Of a
-  // resident one they do not matter.
-  std::optional<std::vector<uint8_t>> Convert(uint64_t file, const ntfs::Attribute& attribute,
-                                              const ntfs::RunList& runs) const;
+  struct Converted {
+    std::vector<uint8_t> record;  // also when it stays as it is
+    bool is_changed = true;
+  };
+  // `runs` are those of `attribute`, or of all its pieces; always the latter with larger clusters,
+  // and where it IsExpanded. Of a resident one they do not matter.
+  Converted Convert(uint64_t file, const ntfs::Attribute& attribute,
+                    const ntfs::RunList& runs) const;
 
   // Compressed data does not stay so when the size of clusters changes.
   bool IsExpanded(const ntfs::Attribute& attribute) const {

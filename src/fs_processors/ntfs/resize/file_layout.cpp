@@ -83,6 +83,10 @@ FileLayout::FileLayout(NtfsVolume& source, const ntfs::BootSector& target,
       pending_(pending) {}
 
 void FileLayout::LayOut(uint64_t base) {
+  // Systems read these before they follow attribute lists.
+  if (base >= system_record::kMirror && base <= system_record::kVolume) {
+    throw FullCopyingRequired(Here());
+  }
   FileRecordBuffer record(source_);
   record.Load(base);
   FileAttributes file(source_, record);
@@ -112,9 +116,7 @@ std::vector<std::vector<uint8_t>> FileLayout::ConvertAttributes(FileAttributes& 
     const ntfs::Attribute attribute = View(each);
     ntfs::RunList runs;
     if (!attribute.resident()) runs = LoadWhole(file, attribute.type(), attribute.name())->runs;
-    if (auto converted = converter_.Convert(file.base().number(), attribute, runs)) {
-      each = std::move(*converted);
-    }
+    each = converter_.Convert(file.base().number(), attribute, runs).record;
   }
   for (const Bytes& each : attributes) {
     if (IsMainData(each)) {

@@ -33,7 +33,7 @@ class FileLayout {
              ClusterPlacement& placement, Bitmap& used_records, PendingFiles& pending);
 
   // `base` is the number of the file's first record. FullCopyingRequired: there are too few free
-  // records or clusters.
+  // records or clusters, or the file may have no others.
   void LayOut(uint64_t base);
 
  private:

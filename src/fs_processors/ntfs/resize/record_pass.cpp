@@ -88,11 +88,11 @@ RecordPass::Outcome RecordPass::Convert(FileRecordBuffer& buffer) const {
       if (!read) throw CorruptRunList(Here());
       runs = std::move(*read);
     }
-    const auto converted = converter_.Convert(file, each, runs);
-    if (!converted) continue;
+    const auto [converted, is_changed] = converter_.Convert(file, each, runs);
+    if (!is_changed) continue;
     const uint16_t id = each.id();
-    if (!record.Resize(each, converted->size())) return Outcome::kNoRoom;
-    std::ranges::copy(*converted, each.bytes());
+    if (!record.Resize(each, converted.size())) return Outcome::kNoRoom;
+    std::ranges::copy(converted, each.bytes());
     ntfs::attribute::kId.Set(each.bytes(), id);
     changed = true;
   }
