@@ -25,14 +25,18 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
   std::iota(order.begin(), order.end(), size_t{0});
   // Data that moves within a drive keeps its order there, so that little stands in its own way.
   if (by_files && source.Overlaps(target)) {
-    std::ranges::sort(
-        order, {}, [&](size_t i) { return demand_.runs()[demand_.blocks()[i].first_run].source; });
+    std::ranges::sort(order, {}, [&](size_t i) { return LowestSource(demand_.blocks()[i]); });
   }
   for (const size_t i : order) {
     if (!placed_[i]) PlaceInGaps({i, 0, demand_.blocks()[i].clusters});
   }
   for (const Part& part : left_over_) PlaceInGaps(part);
   map_ = ClusterMap(ratio_, std::move(runs_));
+}
+
+uint64_t ClusterPlacement::LowestSource(const ClusterBlock& block) const {
+  const auto first = demand_.runs().begin() + block.first_run;
+  return std::ranges::min_element(first, first + block.run_count, {}, &UnitRun::source)->source;
 }
 
 void ClusterPlacement::Put(const Part& part, uint64_t target) {

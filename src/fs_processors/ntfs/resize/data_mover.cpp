@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 
 #include "fs_processors/block_writer.h"
 #include "fs_processors/errors.h"
@@ -9,15 +10,13 @@
 
 namespace resizer {
 
-namespace {
-
-constexpr uint64_t kMostHeldBytes = 256 << 20;
-
-}  // namespace
-
 DataMover::DataMover(FSProcessor& source, FSProcessor& target, const ClusterRatio& ratio,
-                     std::vector<UnitRun> runs)
-    : source_(source), target_(target), ratio_(ratio), runs_(std::move(runs)) {
+                     std::vector<UnitRun> runs, uint64_t most_held_bytes)
+    : source_(source),
+      target_(target),
+      ratio_(ratio),
+      most_held_bytes_(most_held_bytes),
+      runs_(std::move(runs)) {
   std::ranges::sort(runs_, {}, &UnitRun::target);
   CutIntoPieces();
   if (source_.Overlaps(target_)) Schedule();
@@ -83,26 +82,46 @@ std::vector<DataMover::Origin> DataMover::FindOrigins() const {
   return origins;
 }
 
-// Goes from each piece to those whose data lies where it is to be written, and comes back when they
-// are done.
+// On the drive, where the piece is to be written.
+std::pair<uint64_t, uint64_t> DataMover::SectorsOf(const Piece& piece) const {
+  const uint64_t first = target_.info().start_sector + piece.first * ratio_.unit_sectors;
+  return {first, first + piece.length * ratio_.unit_sectors};
+}
+
+// The first of those that reach behind `sector`.
+size_t DataMover::FindOrigin(const std::vector<Origin>& origins, uint64_t sector) {
+  auto origin = std::ranges::upper_bound(origins, sector, {}, &Origin::sector);
+  if (origin != origins.begin() && std::prev(origin)->sector + std::prev(origin)->count > sector) {
+    --origin;
+  }
+  return origin - origins.begin();
+}
+
 void DataMover::Schedule() {
+  const std::vector<Origin> origins = FindOrigins();
+  if (ScheduleByNeed(origins)) return;
+  std::vector<size_t> order(pieces_.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  if (ScheduleInOrder(origins, order)) return;
+  std::ranges::reverse(order);
+  if (!ScheduleInOrder(origins, order)) throw FullCopyingRequired(Here());
+}
+
+// Goes from each piece to those whose data lies where it is to be written, and comes back when they
+// are done. Little is held, unless most of the data hangs together. False: it would be too much.
+bool DataMover::ScheduleByNeed(const std::vector<Origin>& origins) {
   enum class State : uint8_t { kWaiting, kOpen, kHeld, kDone };
   struct Visit {
     size_t piece;
     size_t next_origin;
   };
-  const std::vector<Origin> origins = FindOrigins();
+  steps_.clear();
   std::vector<State> states(pieces_.size(), State::kWaiting);
   std::vector<Visit> path;
   uint64_t held_bytes = 0;
   const auto open = [&](size_t piece) {
-    const uint64_t first = target_.info().start_sector + pieces_[piece].first * ratio_.unit_sectors;
-    auto origin = std::ranges::upper_bound(origins, first, {}, &Origin::sector);
-    if (origin != origins.begin() && std::prev(origin)->sector + std::prev(origin)->count > first) {
-      --origin;
-    }
     states[piece] = State::kOpen;
-    path.push_back({piece, static_cast<size_t>(origin - origins.begin())});
+    path.push_back({piece, FindOrigin(origins, SectorsOf(pieces_[piece]).first)});
   };
 
   for (size_t start = 0; start < pieces_.size(); ++start) {
@@ -111,8 +130,7 @@ void DataMover::Schedule() {
     while (!path.empty()) {
       Visit& visit = path.back();
       const Piece& piece = pieces_[visit.piece];
-      const uint64_t end =
-          target_.info().start_sector + (piece.first + piece.length) * ratio_.unit_sectors;
+      const uint64_t end = SectorsOf(piece).second;
       if (visit.next_origin < origins.size() && origins[visit.next_origin].sector < end) {
         const size_t needed = origins[visit.next_origin++].piece;
         if (needed == visit.piece) continue;  // is read as a whole before it is written
@@ -122,7 +140,7 @@ void DataMover::Schedule() {
           steps_.push_back({needed, true});
           states[needed] = State::kHeld;
           held_bytes += SizeOf(pieces_[needed]);
-          if (held_bytes > kMostHeldBytes) throw FullCopyingRequired(Here());
+          if (held_bytes > most_held_bytes_) return false;
         }
         continue;
       }
@@ -132,6 +150,32 @@ void DataMover::Schedule() {
       path.pop_back();
     }
   }
+  return true;
+}
+
+// Holds whatever lies in the way. That is as much as the data is apart from its new place.
+bool DataMover::ScheduleInOrder(const std::vector<Origin>& origins,
+                                const std::vector<size_t>& order) {
+  steps_.clear();
+  std::vector<bool> is_read(pieces_.size());
+  uint64_t held_bytes = 0;
+  for (const size_t i : order) {
+    const auto [first, end] = SectorsOf(pieces_[i]);
+    const bool was_held = is_read[i];
+    is_read[i] = true;
+    for (size_t k = FindOrigin(origins, first); k < origins.size() && origins[k].sector < end;
+         ++k) {
+      const size_t needed = origins[k].piece;
+      if (is_read[needed]) continue;
+      steps_.push_back({needed, true});
+      is_read[needed] = true;
+      held_bytes += SizeOf(pieces_[needed]);
+      if (held_bytes > most_held_bytes_) return false;
+    }
+    steps_.push_back({i, false});
+    if (was_held) held_bytes -= SizeOf(pieces_[i]);
+  }
+  return true;
 }
 
 void DataMover::Read(const Piece& piece, std::span<uint8_t> buffer) const {

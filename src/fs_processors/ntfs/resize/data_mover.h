@@ -2,7 +2,7 @@
 //
 // The data is cut into pieces, each one write at the target. Where a piece would be written over
 // data that is still needed, that is moved first. Only where pieces wait for each other in a
-// circle, one of them is held in memory. The order is fixed before the first write.
+// circle, some are held in memory. The order is fixed before the first write.
 #pragma once
 
 #include <cstdint>
@@ -15,10 +15,12 @@ namespace resizer {
 
 class DataMover {
  public:
+  static constexpr uint64_t kMostHeldBytes = 256 << 20;
+
   // Every unit of a target cluster that some run goes to is written; those without a source become
-  // zeros. FullCopyingRequired: too much would have to be held in memory.
+  // zeros. FullCopyingRequired: more than `most_held_bytes` would have to be held in memory.
   DataMover(FSProcessor& source, FSProcessor& target, const ClusterRatio& ratio,
-            std::vector<UnitRun> runs);
+            std::vector<UnitRun> runs, uint64_t most_held_bytes = kMostHeldBytes);
 
   uint64_t sectors_to_write() const;
   void Run();
@@ -42,7 +44,11 @@ class DataMover {
   };
 
   void CutIntoPieces();
+  std::pair<uint64_t, uint64_t> SectorsOf(const Piece& piece) const;
+  static size_t FindOrigin(const std::vector<Origin>& origins, uint64_t sector);
   void Schedule();
+  bool ScheduleByNeed(const std::vector<Origin>& origins);
+  bool ScheduleInOrder(const std::vector<Origin>& origins, const std::vector<size_t>& order);
   std::vector<Origin> FindOrigins() const;
   template <typename Visitor>
   void ForEachPart(const Piece& piece, Visitor visit) const;
@@ -54,6 +60,7 @@ class DataMover {
   FSProcessor& source_;
   FSProcessor& target_;
   const ClusterRatio ratio_;
+  const uint64_t most_held_bytes_;
   std::vector<UnitRun> runs_;  // by target
   std::vector<Piece> pieces_;
   std::vector<Step> steps_;  // empty: the pieces in their order
