@@ -145,10 +145,14 @@ void FreeRecord(const ntfs::FileRecord& record) {
   file_record::kFlags.Set(record.bytes().data(), record.flags() & ~file_record::kInUse);
 }
 
-void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout) {
+void CheckSelection(const Bitmap& kept) {
   for (uint64_t number = 0; number < system_record::kFirstUserFile; ++number) {
     if (!IsKept(kept, number)) throw CorruptMFTBitmap(Here());
   }
+}
+
+void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout) {
+  CheckSelection(kept);
   Exclusions exclusions(volume, kept);
   exclusions.Plan(old_layout);
   exclusions.Write();

@@ -9,8 +9,11 @@
 
 namespace resizer {
 
-// Keeps the files in `kept`, among which the system's own must be, and nothing else. `old_layout`:
-// the volume's middle cluster holds a copy of the boot sector.
+// CorruptMFTBitmap: one of the system's own files is missing, without which there is no volume.
+void CheckSelection(const Bitmap& kept);
+
+// Keeps the files in `kept`, which is checked, and nothing else. `old_layout`: the volume's middle
+// cluster holds a copy of the boot sector.
 void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout);
 
 // Gives a file record back: whoever still refers to its file will notice.

@@ -102,6 +102,28 @@ TEST(NtfsFiles, OnlyASelectionIsLeft) {
   }
 }
 
+// A damaged selection leaves out files without which there is no volume.
+TEST(NtfsFiles, ASelectionHoldsTheSystemsFiles) {
+  const auto image = NtfsImage::Filled(4096);
+  RecordingDisk disk(image->path());
+  RecordingDisk other(NtfsImage::kSize / 512);
+  PathFilter all([](const std::u16string&) { return Verdict::kKeep; });
+  Bitmap kept = Select(disk, all);
+  for (const uint64_t missing : {0, 5, 10}) {
+    SCOPED_TRACE(missing);
+    kept.Clear(missing);
+    PartitionInfo target = Place(other);
+    EXPECT_THROW(CopyPartition(target, Place(disk),
+                               {.kind = FileSystemKind::kNtfs, .cluster_size = 8}, &kept),
+                 Common::Error);
+    EXPECT_THROW(FixupPartitionWithExclusions(Place(disk), ForMount(FileSystemKind::kNtfs), kept),
+                 CorruptMFTBitmap);
+    kept.Set(missing);
+  }
+  EXPECT_TRUE(other.writes().empty());
+  EXPECT_TRUE(disk.writes().empty());
+}
+
 TEST(NtfsFiles, VerdictsOfFolders) {
   const auto image = NtfsImage::Filled(4096);
   RecordingDisk disk(image->path());

@@ -6,6 +6,7 @@
 #include "fs_formats/ntfs/upcase.h"
 #include "fs_formats/ntfs/update_sequence.h"
 #include "fs_processors/errors.h"
+#include "fs_processors/ntfs/exclusions.h"
 #include "fs_processors/ntfs/index_reader.h"
 #include "fs_processors/ntfs/index_rebuild.h"
 #include "fs_processors/ntfs/volume_layout.h"
@@ -39,6 +40,7 @@ VolumeCopy::VolumeCopy(const Source& source, FSProcessor& target, bool may_align
       target_volume_(target) {}
 
 void VolumeCopy::Plan() {
+  if (kept_files_) CheckSelection(*kept_files_);
   demand_ = std::make_unique<ClusterDemand>(source_, maps_, kept_files_, ratio_);
   if (source_.partition().Overlaps(target_)) {
     const PartitionInfo before = target_.info();
