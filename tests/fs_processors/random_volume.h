@@ -16,6 +16,7 @@
 #include "fs_processors/partition_operation.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fs_processors/partition_on_disk.h"
+#include "tests/fs_processors/snapshot_on_disk.h"
 
 namespace resizer {
 
@@ -127,8 +128,9 @@ class RandomVolume {
   Files List(fixtures::DiskImage& image) const {
     EXPECT_TRUE(
         image.Run("rm -rf out; mkdir out; " + extract_ +
-                  " && cd out && { find . -type f -printf '%P\\t%m %s %T@ ' -exec md5sum {} ';' |"
-                  "sed 's,  [.]/.*,,'; find . ! -type f -printf '%P\\t%y %m %l\\n'; } > ../list;"
+                  " && cd out && { find . -type f -printf '%P\\t%m %s %T@\\n';"
+                  "find . -type f -exec md5sum {} + | sed -E 's,^(.{32})  [.]/(.*),\\2\\t\\1,';"
+                  "find . ! -type f -printf '%P\\t%y %m %l\\n'; } > ../list;"
                   "cd ..; rm -rf out"))
         << image.output();
     std::ifstream list(std::filesystem::path(image.path()).parent_path() / "list");
@@ -219,15 +221,21 @@ class RandomVolume {
     }
   }
 
-  // What is not stored reads as zeros.
-  void Store(const Bitmap& used, const PartitionInfo& info, fixtures::DiskImage& image) {
+  // Stores what a backup would. The rest reads as zeros. Answers the files that are kept.
+  Bitmap Store(FileFilter* filter, fixtures::DiskImage& image) {
+    SnapshotOnDisk volume(disk_);
+    PartitionInfo info;
+    info.probe_mask = ~0u;
+    BackupData data;
+    CollectBackupData(volume, info, filter, {}, data);
     fixtures::RecordingDisk to(image.path());
     const uint64_t start = GetFatDataStart(info);
     if (start > 0) to.Write(0, disk_.Read(0, start));
-    for (const BitRun run : used.Runs()) {
+    for (const BitRun run : data.used_blocks.Runs()) {
       const uint64_t position = start + run.from * info.block_size;
       to.Write(position, disk_.Read(position, run.length() * info.block_size));
     }
+    return std::move(data.kept_files);
   }
 
   void KeepSomeFiles() {
@@ -236,11 +244,8 @@ class RandomVolume {
     for (const std::string& file : files_) {
       if (filter.Keeps(file.substr(0, file.find('\t')))) expected.insert(file);
     }
-    const auto processor = DetectProcessor(Place(disk_));
-    processor->TraverseFiles(filter, 0, false);
-    const Bitmap kept = processor->TakeExclusions();
     fixtures::DiskImage stored(sectors_ * 512);
-    Store(processor->GetUsedBlocks(), processor->GetInfo(), stored);
+    const Bitmap kept = Store(&filter, stored);
     fixtures::RecordingDisk disk(stored.path());
     {
       SCOPED_TRACE("copy of some files");
@@ -257,9 +262,8 @@ class RandomVolume {
 
   void StoreAndFixUp() {
     SCOPED_TRACE("fix-up");
-    const auto processor = DetectProcessor(Place(disk_));
     fixtures::DiskImage stored(sectors_ * 512);
-    Store(processor->GetUsedBlocks(), processor->GetInfo(), stored);
+    Store(nullptr, stored);
     fixtures::RecordingDisk disk(stored.path());
     FixupPartition(Record(disk), ForMount(kind_));
     ExpectSound(stored, files_);

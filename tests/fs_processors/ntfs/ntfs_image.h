@@ -33,20 +33,21 @@ class NtfsImage {
     return copy;
   }
 
-  // Empty when the programs find no fault, else what they say.
-  std::string FindFaults() {
-    return image_.Run(
-               "{ ntfsresize --info --force $img || "
-               "ntfsresize --info --force $img | grep -q 'Volume is full'; } && ntfsfix -n $img && "
-               "ntfsls -R -f -s $img >/dev/null && ntfsinfo -f -m $img >/dev/null")
-               ? ""
-               : image_.output();
-  }
+  // Succeeds when the programs find no fault in $img. The files that systems read first have but
+  // one record each.
+  static constexpr char kCheck[] =
+      "{ ntfsresize --info --force $img || "
+      "ntfsresize --info --force $img | grep -q 'Volume is full'; } && ntfsfix -n $img && "
+      "ntfsls -R -f -s $img >/dev/null && ntfsinfo -f -m $img >/dev/null && "
+      "for i in 1 2 3; do ! ntfsinfo -f -i $i $img | grep ATTRIBUTE_LIST || exit 1; done";
 
-  // Every file's path, size and hash.
-  std::string List() {
-    return image_.Run(Script() + " list $img") ? image_.output()
-                                               : "cannot list: " + image_.output();
+  // Empty without faults, else what the programs say.
+  std::string FindFaults() { return image_.Run(kCheck) ? "" : image_.output(); }
+
+  // Every file's path, size and hash; those with a stream of this name are taken together with it.
+  std::string List(const std::string& stream = "") {
+    return image_.Run(Script() + " list $img " + stream) ? image_.output()
+                                                         : "cannot list: " + image_.output();
   }
 
   std::string Run(const std::string& command) {
