@@ -151,11 +151,9 @@ class Analysis : private BlockVisitor {
   void VisitData(const ext::Extent& run) override {
     CheckResizeBlocks(run.physical, run.length);
     const uint64_t end = run.physical + run.length;
+    if (usage_.references.CountSetBits(run.physical, end) != 0) throw InvalidBlockList(Here());
     if (inode_ == ext_inodes::kBadBlocks) return MarkBadBlocks(run.physical, end);
-    if (usage_.references.CountSetBits(run.physical, end) != 0 ||
-        !usage_.blocks.ClaimRange(run.physical, end)) {
-      throw InvalidBlockList(Here());
-    }
+    if (!usage_.blocks.ClaimRange(run.physical, end)) throw InvalidBlockList(Here());
     if (!run.unwritten) last_written_ = run.end();
     if (deleted_) return Free(run.physical, run.length);
     if (is_directory_) {
