@@ -96,7 +96,7 @@ Bytes ExtendedAttributes(const ExtfsInode& inode) {
   return record;
 }
 
-Bytes MakePosixAttributes(const ExtfsInode& inode) {
+Bytes MakePosixAttributes(ExtfsInode& inode) {
   const ext::DeviceNumber device = inode.GetDevice();
   PosixAttributes attributes{
       .kind = inode.GetKind(),

@@ -48,17 +48,20 @@ std::vector<uint32_t> BlocksFor(const ext::IndexNode& node, uint32_t hash) {
   return blocks;
 }
 
-// One more block at the end, which holds no entry yet.
-BlockRef AppendBlock(ExtfsInode& directory) {
-  const uint32_t block_size = directory.driver().block_size();
+// One more block at the end, which begins with these records.
+BlockRef AppendBlock(ExtfsInode& directory, std::initializer_list<DirectoryEntry> entries) {
+  ExtfsDriver& driver = directory.driver();
+  const uint32_t block_size = driver.block_size();
   const uint64_t size = directory.GetSize();
   if ((size + block_size) >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
-  BlockHolder added(directory.driver(), 1);
-  const BlockRef block = directory.driver().MakeBlock(added.first());
-  DirectoryEntry{0, block_size, 0, {}}.Store(block.bytes(), 0);
-  directory.location().MapWritten(size / block_size, added.first(), 1);
-  added.Release(1);
-  directory.SetSize(size + block_size);
+  const uint64_t number = driver.block_allocator().Allocate(1).first;
+  const BlockRef block = driver.MakeBlock(number);
+  size_t offset = 0;
+  for (const DirectoryEntry& entry : entries) {
+    entry.Store(block.bytes(), offset);
+    offset += entry.length;
+  }
+  directory.location().MapWritten(size / block_size, number, 1, size + block_size);
   return block;
 }
 
@@ -70,12 +73,11 @@ DirectoryEntries::DirectoryEntries(InodeRef directory) : directory_(std::move(di
 }
 
 void DirectoryEntries::Initialize(ExtfsInode& directory, const ExtfsInode& parent) {
-  const BlockRef block = AppendBlock(directory);
   const uint32_t own_size = RecordSize(1);
+  const uint32_t rest = directory.driver().block_size() - own_size;
   const uint8_t type = TypeIn(directory);
-  DirectoryEntry{directory.number(), own_size, type, "."}.Store(block.bytes(), 0);
-  DirectoryEntry{parent.number(), directory.driver().block_size() - own_size, type, ".."}.Store(
-      block.bytes(), own_size);
+  AppendBlock(directory,
+              {{directory.number(), own_size, type, "."}, {parent.number(), rest, type, ".."}});
 }
 
 // --- Searches -----------------------------------------------------------------------------------
@@ -176,7 +178,6 @@ DirectoryEntries::Place DirectoryEntries::Reserve(std::u16string_view name) {
   if (Search(bytes, 0, directory_->GetSize())) Fail(Here(), file_errors::kAlreadyExists);
 
   Place place = FindRoom(std::move(bytes));
-  driver().PrepareBlockWrite(place.block_);
   // An index would not know of the entry.
   const uint32_t flags = directory_->Get(ext::inode::kFlags);
   directory_->Set(ext::inode::kFlags, flags & ~ext::inode::kIndexedDirectory);
@@ -188,6 +189,8 @@ DirectoryEntries::Place DirectoryEntries::FindRoom(std::string name) {
   const uint32_t needed = RecordSize(name.size());
   Place place;
   place.name_ = std::move(name);
+  if (undone_ != driver().undone()) full_until_ = 0;
+  undone_ = driver().undone();
   uint64_t start = needed >= full_for_ ? full_until_ : 0;
   const uint64_t end = directory_->GetSize();
   while (start < end && !FindRoomIn(start, needed, place)) start += driver().block_size();
@@ -195,8 +198,9 @@ DirectoryEntries::Place DirectoryEntries::FindRoom(std::string name) {
     full_for_ = needed;
     full_until_ = start;
   }
+  place.start_ = start;
   if (start == end) {
-    place.block_ = AppendBlock(*directory_);
+    place.block_ = AppendBlock(*directory_, {{0, driver().block_size(), 0, {}}});
     place.offset_ = 0;
   }
   return place;
@@ -213,6 +217,7 @@ bool DirectoryEntries::FindRoomIn(uint64_t start, uint32_t needed, Place& place)
 }
 
 void DirectoryEntries::Place::Put(const ExtfsInode& inode) {
+  inode.driver().PrepareBlockWrite(block_);
   const std::span<uint8_t> bytes = block_.bytes();
   DirectoryEntry host = ReadRecord(block_, offset_);
   const uint32_t used = UsedSize(host);
@@ -220,6 +225,10 @@ void DirectoryEntries::Place::Put(const ExtfsInode& inode) {
                                                                                  offset_ + used);
   if (used > 0) DirectoryEntry::kLength.Set(&bytes[offset_], static_cast<uint16_t>(used));
   block_.MarkDirty();
+}
+
+bool DirectoryEntries::Place::IsBeside(const Entry& entry) const {
+  return entry.position >= start_ && entry.position - start_ < block_.bytes().size();
 }
 
 void DirectoryEntries::Remove(const Entry& entry) {

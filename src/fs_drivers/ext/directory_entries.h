@@ -46,14 +46,16 @@ class DirectoryEntries {
   // Room for one more entry, until the directory changes otherwise.
   class Place {
    public:
-    // Makes the entry; cannot fail.
     void Put(const ExtfsInode& inode);
+    // Whether the entry will be written together with a present one.
+    bool IsBeside(const Entry& entry) const;
 
    private:
     friend class DirectoryEntries;
 
     BlockRef block_;
-    size_t offset_ = 0;  // of the record that has the room, behind its own name when it has one
+    uint64_t start_ = 0;  // of the block, in the directory
+    size_t offset_ = 0;   // of the record that has the room, behind its own name when it has one
     std::string name_;
   };
   // Throws "create failed" for what is no name, "already exists" and "disk full".
@@ -82,6 +84,7 @@ class DirectoryEntries {
   // The blocks before this position have no room for a record of this size.
   uint64_t full_until_ = 0;
   uint32_t full_for_ = ~0u;
+  uint64_t undone_ = 0;  // changes of the volume, by then
 };
 
 }  // namespace extfs

@@ -87,37 +87,25 @@ std::unique_ptr<FileSystemDriver::BackupObject> ExtfsDirectory::CreateBackupObje
 
 // --- New entries --------------------------------------------------------------------------------
 
-namespace {
-
-void DiscardQuietly(ExtfsInode& inode) {
-  try {
-    inode.Discard();
-  } catch (const Common::Error&) {  // what is left of it belongs to nobody
-  }
-}
-
-}  // namespace
-
-// The entry comes last: whatever fails before leaves nothing behind.
 InodeRef ExtfsDirectory::CreateChild(std::u16string_view name, NewInode wanted,
                                      const std::string& target) {
-  const InodeRef& parent = entries_.inode();
   (void)ModeOfKind(wanted.kind);  // refuses what no inode can be
-  DirectoryEntries::Place place = entries_.Reserve(name);
-  wanted.parent_flags = parent->Get(ext::inode::kFlags);
-  const InodeRef child =
-      driver_.inodes().Create(driver_.inode_allocator().Allocate(wanted.kind), wanted);
-  try {
+  return driver_.Change([&] {
+    const InodeRef& parent = entries_.inode();
+    DirectoryEntries::Place place = entries_.Reserve(name);
+    wanted.parent_flags = parent->Get(ext::inode::kFlags);
+    const InodeRef child =
+        driver_.inodes().Create(driver_.inode_allocator().Allocate(wanted.kind), wanted);
     if (wanted.kind == object_kind::file_symlink) child->SetLinkTarget(target);
-    if (wanted.kind == object_kind::folder) DirectoryEntries::Initialize(*child, *parent);
+    if (wanted.kind == object_kind::folder) {
+      DirectoryEntries::Initialize(*child, *parent);
+      parent->AddLink();
+    }
     child->AddLink();
-    if (wanted.kind == object_kind::folder) parent->AddLink();
-  } catch (...) {
-    DiscardQuietly(*child);
-    throw;
-  }
-  place.Put(*child);
-  return child;
+    driver_.KeepOrder();  // the name comes last
+    place.Put(*child);
+    return child;
+  });
 }
 
 std::shared_ptr<FileSystemDriver::FileObject> ExtfsDirectory::CreateFile(std::u16string_view name) {
@@ -154,26 +142,26 @@ void ExtfsDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string
   if (entry->IsDot()) Fail(Here(), file_errors::kCreateFailed);
   const InodeRef inode = driver_.inodes().Get(entry->inode);
   if (inode->GetType() != ext::inode::kSymbolicLink) Fail(Here(), file_errors::kAlreadyExists);
-  inode->SetLinkTarget(bytes);
+  driver_.Change([&] { inode->SetLinkTarget(bytes); });
 }
 
 void ExtfsDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject& source,
                                     std::u16string_view name) {
   const InodeRef inode = dynamic_cast<ExtfsDirectory&>(source).OpenChild(name);
   if (inode->IsDirectory()) Fail(Here(), file_errors::kCreateFailed);
-  DirectoryEntries::Place place = entries_.Reserve(new_name);
-  inode->AddLink();
-  place.Put(*inode);
+  driver_.Change([&] {
+    DirectoryEntries::Place place = entries_.Reserve(new_name);
+    inode->AddLink();
+    driver_.KeepOrder();
+    place.Put(*inode);
+  });
 }
 
 // --- Entries that go ----------------------------------------------------------------------------
 
 void ExtfsDirectory::DeleteFile(std::u16string_view name) { Remove(name, false); }
 
-void ExtfsDirectory::DeleteDirectory(std::u16string_view name) {
-  Remove(name, true);
-  entries_.inode()->DropLink();  // that was its ".."
-}
+void ExtfsDirectory::DeleteDirectory(std::u16string_view name) { Remove(name, true); }
 
 // The name goes before the inode, so that no name is left of one that is no more.
 void ExtfsDirectory::Remove(std::u16string_view name, bool is_directory) {
@@ -183,11 +171,16 @@ void ExtfsDirectory::Remove(std::u16string_view name, bool is_directory) {
   if (inode->IsDirectory() != is_directory) Fail(Here(), file_errors::kDeleteFailed);
   if (ExtfsInodeCache::IsShared(inode)) Fail(Here(), file_errors::kAccessDenied);
   inode->RequireDeletable();
-  entries_.Remove(entry);
-  entries_.inode()->Touch({ext::kModified, ext::kChanged});
-  inode->Unlink();
+  driver_.Change([&] {
+    entries_.Remove(entry);
+    driver_.KeepOrder();
+    entries_.inode()->Touch({ext::kModified, ext::kChanged});
+    if (is_directory) entries_.inode()->DropLink();  // that was its ".."
+    inode->Unlink();
+  });
 }
 
+// At any time the file has a name in a folder that is there, and no more names than links.
 void ExtfsDirectory::Rename(std::u16string_view name, DirectoryObject& target,
                             std::u16string_view new_name) {
   DirectoryEntries& to = dynamic_cast<ExtfsDirectory&>(target).entries_;
@@ -195,19 +188,43 @@ void ExtfsDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   if (!entry) Fail(Here(), file_errors::kOpenFailed);
   if (entry->IsDot()) Fail(Here(), file_errors::kCreateFailed);
   const InodeRef inode = driver_.inodes().Get(entry->inode);
-  DirectoryEntries::Place place = to.Reserve(new_name);
-  if (inode->IsDirectory() && &to != &entries_) {
-    DirectoryEntries moved(inode);
-    const auto parent = moved.Find("..");
-    RequireSound(parent && parent->inode == entries_.inode()->index(), Here());
-    to.inode()->AddLink();
-    moved.Redirect(*parent, to.inode()->number());
-    entries_.inode()->DropLink();
-  }
+  driver_.Change([&] {
+    DirectoryEntries::Place place = to.Reserve(new_name);
+    entries_.inode()->Touch({ext::kModified, ext::kChanged});
+    if (&to != &entries_ && inode->IsDirectory()) {
+      MoveDirectory(*entry, inode, to, place);
+      return;
+    }
+    if (&to == &entries_ && place.IsBeside(*entry)) {  // both names are written at once
+      driver_.KeepOrder();
+      place.Put(*inode);
+      entries_.Remove(*entry);
+      return;
+    }
+    if (!inode->IsDirectory()) inode->ChangeLinkCount(+1);
+    driver_.KeepOrder();
+    place.Put(*inode);
+    driver_.KeepOrder();
+    if (&to != &entries_) driver_.StoreSteps();  // the other folder may be new
+    entries_.Remove(*entry);
+    driver_.KeepOrder();
+    if (!inode->IsDirectory()) inode->ChangeLinkCount(-1);
+  });
+}
+
+void ExtfsDirectory::MoveDirectory(const Entry& entry, const InodeRef& inode, DirectoryEntries& to,
+                                   DirectoryEntries::Place& place) {
+  DirectoryEntries moved(inode);
+  const auto parent = moved.Find("..");
+  RequireSound(parent && parent->inode == entries_.inode()->index(), Here());
+  to.inode()->AddLink();
+  driver_.StoreSteps();
   place.Put(*inode);
-  driver_.StoreChanges();  // so that the file has a name at any time
-  entries_.Remove(*entry);
-  entries_.inode()->Touch({ext::kModified, ext::kChanged});
+  driver_.KeepOrder();
+  entries_.Remove(entry);
+  moved.Redirect(*parent, to.inode()->number());
+  driver_.KeepOrder();
+  entries_.inode()->DropLink();
 }
 
 // --- Children's inodes --------------------------------------------------------------------------

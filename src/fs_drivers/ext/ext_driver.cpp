@@ -304,10 +304,39 @@ void ExtfsDriver::MarkInUse() {
   marked_in_use_ = true;
 }
 
+// Only the descriptors that everybody reads: the copies in other groups stay as they were made.
 resizer::GroupDescriptors& ExtfsDriver::ChangeDescriptor(uint32_t group) {
-  changed_groups_.insert(group);
+  const uint32_t per_block = geometry_.DescriptorsPerBlock();
+  const uint32_t index = group / per_block;
+  const uint32_t first = index * per_block;
+  if (!descriptor_blocks_.contains(first)) {
+    const bool is_apart = index >= geometry_.descriptor_blocks;  // in a meta group
+    const ext::GroupHead head = is_apart ? geometry_.Head(first) : ext::GroupHead{true, 1, first};
+    const uint64_t block =
+        geometry_.GroupStart(is_apart ? first : 0) + head.has_superblock + (is_apart ? 0 : index);
+    descriptor_blocks_[first] = {head, GetBlock(block)};
+  }
+  changed_descriptors_.insert(first);
   superblock_changed_ = true;
   return descriptors_;
+}
+
+void ExtfsDriver::StoreDescriptors() {
+  while (!changed_descriptors_.empty()) {
+    const DescriptorBlock& stored = descriptor_blocks_.at(*changed_descriptors_.begin());
+    PrepareBlockWrite(stored.block);
+    std::ranges::copy(descriptors_.In(stored.head), stored.block.bytes().begin());
+    stored.block.MarkDirty();
+    changed_descriptors_.erase(changed_descriptors_.begin());
+  }
+}
+
+void ExtfsDriver::ReloadDescriptors() noexcept {
+  for (const auto& [group, stored] : descriptor_blocks_) {
+    const std::span<uint8_t> known = descriptors_.In(stored.head);
+    std::copy_n(stored.block.bytes().begin(), known.size(), known.begin());
+  }
+  changed_descriptors_.clear();
 }
 
 ExtfsBlockAllocator& ExtfsDriver::block_allocator() {
@@ -324,37 +353,9 @@ ExtfsInodeAllocator& ExtfsDriver::inode_allocator() {
 
 void ExtfsDriver::Flush() {
   Attempts attempts;
-  attempts.Try([&] { FileSystemDriverPosix::Flush(); });
-  attempts.Try([&] { StoreChanges(); });
-  attempts.ThrowFailure();
-}
-
-// Inodes come behind the blocks that they lead to.
-void ExtfsDriver::StoreChanges() {
-  Attempts attempts;
-  attempts.Try([&] { inodes_.WriteBackAll(); });
-  attempts.Try([&] { StoreDescriptors(); });
   attempts.Try([&] { StoreSuperblock(); });
-  attempts.Try([&] { FlushCache(); });
+  attempts.Try([&] { FileSystemDriverPosix::Flush(); });
   attempts.ThrowFailure();
-}
-
-// Only those that everybody reads: the copies in other groups stay as they were made.
-void ExtfsDriver::StoreDescriptors() {
-  while (!changed_groups_.empty()) {
-    const uint32_t per_block = geometry_.DescriptorsPerBlock();
-    const uint32_t index = *changed_groups_.begin() / per_block;
-    const uint32_t first = index * per_block;
-    const bool is_apart = index >= geometry_.descriptor_blocks;  // in a meta group
-    const ext::GroupHead head = is_apart ? geometry_.Head(first) : ext::GroupHead{true, 1, first};
-    const uint64_t block =
-        geometry_.GroupStart(is_apart ? first : 0) + head.has_superblock + (is_apart ? 0 : index);
-    const BlockRef stored = GetBlock(block);
-    PrepareBlockWrite(stored);
-    std::ranges::copy(descriptors_.In(head), stored.bytes().begin());
-    stored.MarkDirty();
-    changed_groups_.erase(changed_groups_.begin(), changed_groups_.lower_bound(first + per_block));
-  }
 }
 
 void ExtfsDriver::StoreSuperblock() {

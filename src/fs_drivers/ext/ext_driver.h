@@ -12,6 +12,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
@@ -61,18 +62,38 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void WriteBlocks(const void* buffer, uint64_t first, uint64_t count);
   void ZeroBlocks(uint64_t first, uint64_t count);
 
+  // As CachedVolume's, for the group descriptors, too.
+  template <typename Steps>
+  auto Change(Steps steps) -> decltype(steps()) {
+    StoreDescriptors();  // what an outer change did so far
+    try {
+      return FileSystemDriverPosix::Change([&] {
+        if constexpr (std::is_void_v<decltype(steps())>) {
+          steps();
+          StoreDescriptors();
+        } else {
+          auto result = steps();
+          StoreDescriptors();
+          return result;
+        }
+      });
+    } catch (...) {
+      ReloadDescriptors();
+      throw;
+    }
+  }
+
   resizer::GroupDescriptors& descriptors() { return descriptors_; }
-  // The same, for a change in one group.
+  // The same, to change that of one group, within a change of the volume.
   resizer::GroupDescriptors& ChangeDescriptor(uint32_t group);
+  // Puts what changed so far into blocks. The end of a change does so.
+  void StoreDescriptors();
 
   // Throws "read-only".
   void RequireWritable() const;
   // Both throw it, too.
   ExtfsBlockAllocator& block_allocator();
   ExtfsInodeAllocator& inode_allocator();
-
-  // Puts all changes so far on the device, but for what open files hold back.
-  void StoreChanges();
 
   ExtfsInodeCache& inodes() { return inodes_; }
   bool IsFilteredOut(uint32_t inode) const;
@@ -100,7 +121,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void LoadGroupDescriptors();
 
   void RequireInside(uint64_t first, uint64_t count) const;
-  void StoreDescriptors();
+  void ReloadDescriptors() noexcept;
   void StoreSuperblock();
   void MarkInUse();
 
@@ -114,7 +135,13 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool superblock_changed_ = false;
   ext::Geometry geometry_;
   resizer::GroupDescriptors descriptors_;
-  std::set<uint32_t> changed_groups_;
+  // Blocks of descriptors that were changed, by the first group in them.
+  struct DescriptorBlock {
+    ext::GroupHead head;
+    BlockRef block;
+  };
+  std::map<uint32_t, DescriptorBlock> descriptor_blocks_;
+  std::set<uint32_t> changed_descriptors_;  // that StoreDescriptors() has to store
   std::optional<SystemBlocks> system_blocks_;
 
   std::optional<ExtfsBlockAllocator> block_allocator_;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 #include "fs_drivers/ext/backup_object.h"
 #include "fs_drivers/ext/ext_driver.h"
@@ -56,20 +55,23 @@ uint64_t ExtfsFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
   if (size == 0) return 0;
   const uint64_t largest = inode_->location().GetMaxBlocks() * driver_.block_size();
   if (offset > largest || size > largest - offset) Fail(Here(), file_errors::kSeekFailed);
-  inode_->ClearBehindEnd(offset);
   const auto* from = static_cast<const uint8_t*>(buffer);
   uint64_t done = 0;
+  uint64_t most = size;  // to be tried at once: less, when there is no room for all that it needs
   while (done < size) {
-    uint64_t piece = 0;
     try {
-      piece = WritePiece(from + done, offset + done, size - done);
+      done += driver_.Change([&] {
+        inode_->ClearBehindEnd(offset + done);
+        const uint64_t piece = WritePiece(from + done, offset + done, std::min(most, size - done));
+        if (offset + done + piece > GetSize()) inode_->SetSize(offset + done + piece);
+        return piece;
+      });
+      written_ = true;
     } catch (const Common::Error& error) {
       if (!error.Is(file_errors::kDiskFull)) throw;
-      break;
+      if (most <= driver_.block_size()) break;
+      most = std::max<uint64_t>(std::min(most, size - done) / 2, driver_.block_size());
     }
-    done += piece;
-    written_ = true;
-    if (offset + done > GetSize()) inode_->SetSize(offset + done);
   }
   return done;
 }
@@ -99,29 +101,28 @@ uint64_t ExtfsFile::WriteNewBlocks(const uint8_t* from, uint64_t offset, uint64_
   const uint64_t block_size = driver_.block_size();
   const uint64_t within = offset % block_size;
   const bool is_part = within != 0 || size < block_size;
-  uint64_t count = is_part ? 1 : std::min(run.count, size / block_size);
-  uint64_t first = run.physical;
-  std::optional<BlockHolder> added;
-  if (!run.unwritten) {
-    added.emplace(driver_, count);
-    first = added->first();
-    count = added->count();
-  }
-  uint64_t piece = count * block_size;
+  const uint64_t wanted = is_part ? 1 : std::min(run.count, size / block_size);
+  const ObjectRun blocks =
+      run.unwritten ? ObjectRun{run.physical, wanted} : driver_.block_allocator().Allocate(wanted);
+  uint64_t piece = blocks.count * block_size;
   if (is_part) {
     piece = std::min(size, block_size - within);
-    std::memcpy(&driver_.MakeBlock(first).bytes()[within], from, piece);
+    std::memcpy(&driver_.MakeBlock(blocks.first).bytes()[within], from, piece);
   } else {
-    driver_.WriteBlocks(from, first, count);
+    driver_.WriteBlocks(from, blocks.first, blocks.count);
   }
-  const uint64_t mapped = inode_->location().MapWritten(offset / block_size, first, count);
-  if (added) added->Release(mapped);
-  return std::min(piece, mapped * block_size);
+  inode_->location().MapWritten(offset / block_size, blocks.first, blocks.count,
+                                std::max(GetSize(), offset + piece));
+  return piece;
+}
+
+void ExtfsFile::SetSize(uint64_t size) {
+  driver_.Change([&] { inode_->Resize(size); });
 }
 
 void ExtfsFile::Flush() {
-  if (std::exchange(written_, false)) inode_->Touch({ext::kModified, ext::kAccessed});
-  inode_->WriteBack();
+  if (written_) inode_->Touch({ext::kModified, ext::kAccessed});
+  written_ = false;
 }
 
 std::vector<AllocatedRange> ExtfsFile::GetAllocationMap(uint64_t offset, uint64_t length) {

@@ -16,7 +16,7 @@ class ExtfsFile final : public FileSystemDriver::FileObject,
   Extent GetExtent(uint64_t offset) override;
   uint64_t Read(void* buffer, uint64_t offset, uint64_t size) override;
   uint64_t Write(const void* buffer, uint64_t offset, uint64_t size) override;
-  void SetSize(uint64_t size) override { inode_->Resize(size); }
+  void SetSize(uint64_t size) override;
   void SetTimes(const FileTimes& times) override { inode_->SetTimes(times); }
   void Flush() override;
   std::vector<AllocatedRange> GetAllocationMap(uint64_t offset, uint64_t length) override;

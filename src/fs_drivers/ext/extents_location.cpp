@@ -1,10 +1,12 @@
 #include "fs_drivers/ext/extents_location.h"
 
 #include <algorithm>
+#include <array>
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/inode.h"
 #include "fs_drivers/failure.h"
+#include "kernel/rounding.h"
 
 namespace extfs {
 
@@ -52,10 +54,10 @@ Extent Part(const Extent& extent, uint64_t from, uint64_t to) {
 void ExtentsLocationProcessor::Load() {
   if (loaded_) return;
   Extents extents;
-  std::vector<uint64_t> nodes;
   const auto root = inode_.record().subspan(ext::inode::kBlockMap, ext::inode::kBlockMapSize);
   const auto node = ExtentNode::Read(root);
   RequireSound(node.has_value(), Here());
+  Nodes nodes(node->depth());
   ReadNode(root, node->depth(), extents, nodes);
   extents_ = std::move(extents);
   nodes_ = std::move(nodes);
@@ -64,7 +66,7 @@ void ExtentsLocationProcessor::Load() {
 
 // Every node adds extents behind those before, so that a damaged tree comes to an end.
 void ExtentsLocationProcessor::ReadNode(std::span<const uint8_t> bytes, uint32_t depth,
-                                        Extents& extents, std::vector<uint64_t>& nodes) const {
+                                        Extents& extents, Nodes& nodes) const {
   ExtfsDriver& driver = inode_.driver();
   const auto node = ExtentNode::Read(bytes);
   RequireSound(node && node->depth() == depth, Here());
@@ -72,7 +74,7 @@ void ExtentsLocationProcessor::ReadNode(std::span<const uint8_t> bytes, uint32_t
     if (depth > 0) {
       const uint64_t child = node->GetChild(i).block;
       const BlockRef block = driver.GetFileBlock(child);
-      nodes.push_back(child);
+      nodes[depth - 1].push_back(child);
       const size_t before = extents.size();
       ReadNode(block.bytes(), depth - 1, extents, nodes);
       RequireSound(extents.size() > before, Here());
@@ -109,10 +111,12 @@ BlockRun ExtentsLocationProcessor::MapBlock(uint64_t logical) {
   return run;
 }
 
-uint64_t ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count) {
+void ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count,
+                                          uint64_t size) {
   Load();
-  count = std::min<uint64_t>(count, LongestExtent(false));
+  inode_.driver().KeepOrder();  // the blocks' contents come first
   const uint64_t end = logical + count;
+  const bool is_at_end = extents_.empty() || extents_.back().end() <= logical;
 
   // The neighbours come along, because the new extent may go on from one into the other.
   auto first = FirstBehind(logical);
@@ -129,22 +133,8 @@ uint64_t ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physica
   for (auto old = first; old != last; ++old) Append(changed, Part(*old, 0, logical));
   Append(changed, {logical, physical, static_cast<uint32_t>(count), false});
   for (auto old = first; old != last; ++old) Append(changed, Part(*old, end, GetMaxBlocks()));
-
-  const auto added = static_cast<int64_t>(count - present);
-  const size_t position = first - extents_.begin();
-  const size_t replaced = last - first;
-  inode_.ChangeBlockCount(added);
-  try {
-    MakeRoomFor(extents_.size() - replaced + changed.size());
-  } catch (...) {
-    inode_.ChangeBlockCount(-added);
-    throw;
-  }
-  const auto place =
-      extents_.erase(extents_.begin() + position, extents_.begin() + position + replaced);
-  extents_.insert(place, changed.begin(), changed.end());
-  changed_ = true;
-  return count;
+  extents_.insert(extents_.erase(first, last), changed.begin(), changed.end());
+  Store(is_at_end ? How::kLonger : How::kOther, static_cast<int64_t>(count - present), size);
 }
 
 void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
@@ -156,50 +146,109 @@ void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
   freed.front() = Part(freed.front(), first, GetMaxBlocks());
   extents_.erase(cut, extents_.end());
   if (kept.length > 0) extents_.push_back(kept);
-  changed_ = true;
 
+  int64_t count = 0;
+  for (const Extent& extent : freed) count += extent.length;
+  Store(How::kShorter, -count, inode_.GetSize());
   for (const Extent& extent : freed) {
-    inode_.ChangeBlockCount(-static_cast<int64_t>(extent.length));
     inode_.driver().block_allocator().Free({extent.physical, extent.length});
   }
-  MakeRoomFor(extents_.size());
 }
 
-void ExtentsLocationProcessor::MakeRoomFor(size_t extents) {
+// --- The tree on the device ---------------------------------------------------------------------
+
+// New nodes are there before the inode leads to them. The others change where they are, and never
+// map more than the inode's size says: whoever repairs the volume takes away an extent that goes on
+// behind the end.
+void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t size) {
   ExtfsDriver& driver = inode_.driver();
-  const uint64_t needed = ext::MeasureExtentTree(extents, driver.block_size()).blocks;
-  while (nodes_.size() < needed) {
-    BlockHolder block(driver, 1);
-    inode_.ChangeBlockCount(1);
-    nodes_.push_back(block.first());
-    block.Release(1);
-    changed_ = true;
+  Nodes nodes = Fit(nodes_);
+  if (!CanStay(nodes, how)) nodes = Fit({});
+  std::vector<uint64_t> before, now;
+  for (const auto& level : nodes_) before.insert(before.end(), level.begin(), level.end());
+  std::ranges::sort(before);
+  for (auto& level : nodes) {
+    for (uint64_t& node : level) {
+      if (node == 0) node = driver.block_allocator().Allocate(1).first;
+      now.push_back(node);
+    }
   }
-  while (nodes_.size() > needed) {
-    const uint64_t block = nodes_.back();
-    nodes_.pop_back();
-    changed_ = true;
-    inode_.ChangeBlockCount(-1);
-    driver.block_allocator().Free({block, 1});
+  std::ranges::sort(now);
+
+  std::array<uint8_t, ext::inode::kBlockMapSize> root;
+  std::vector<std::pair<uint64_t, std::vector<uint8_t>>> changed;
+  Build(nodes, root, [&](uint64_t number, std::span<const uint8_t> contents) {
+    changed.emplace_back(number, std::vector(contents.begin(), contents.end()));
+  });
+  const auto write = [&](bool known) {
+    for (const auto& [number, contents] : changed) {
+      if (std::ranges::binary_search(before, number) != known) continue;
+      const BlockRef block = driver.GetFileBlock(number);
+      driver.PrepareBlockWrite(block);
+      std::ranges::copy(contents, block.bytes().begin());
+      block.MarkDirty();
+    }
+    driver.KeepOrder();
+  };
+  write(/*known=*/false);
+  if (how == How::kShorter) write(/*known=*/true);
+  if (!std::ranges::equal(root, inode_.record().subspan(ext::inode::kBlockMap, root.size()))) {
+    std::ranges::copy(root, inode_.ChangeBlockMap().begin());
   }
+  inode_.ChangeBlockCount(added_blocks + static_cast<int64_t>(now.size()) -
+                          static_cast<int64_t>(before.size()));
+  if (size != inode_.GetSize()) inode_.SetSize(size);
+  if (how != How::kShorter) {
+    driver.KeepOrder();
+    write(/*known=*/true);
+  }
+  for (const uint64_t node : before) {
+    if (!std::ranges::binary_search(now, node)) driver.block_allocator().Free({node, 1});
+  }
+  nodes_ = std::move(nodes);
 }
 
-void ExtentsLocationProcessor::Store() {
-  if (!changed_) return;
-  ExtfsDriver& driver = inode_.driver();
-  // After a change that failed there may be more nodes than needed.
-  MakeRoomFor(extents_.size());
-  const auto write = [&](uint64_t number, std::span<const uint8_t> contents) {
-    const BlockRef block = driver.GetFileBlock(number);
-    if (std::ranges::equal(contents, block.bytes())) return;
-    driver.PrepareBlockWrite(block);
-    std::ranges::copy(contents, block.bytes().begin());
-    block.MarkDirty();
+// As many as the list of extents needs, each where it was.
+ExtentsLocationProcessor::Nodes ExtentsLocationProcessor::Fit(Nodes nodes) const {
+  const uint32_t in_block = ExtentNode::Capacity(inode_.driver().block_size());
+  uint64_t entries = extents_.size();
+  size_t depth = 0;
+  for (; entries > ExtentNode::Capacity(ext::inode::kBlockMapSize); ++depth) {
+    entries = DivideUp(entries, in_block);
+    if (depth == nodes.size()) nodes.emplace_back();
+    nodes[depth].resize(entries);
+  }
+  nodes.resize(depth);
+  return nodes;
+}
+
+// Whether nodes may change where they are. Then no extent moves from one to another: only one of
+// them could be written when the device dies. A directory has no holes, not even until then.
+bool ExtentsLocationProcessor::CanStay(const Nodes& nodes, How how) const {
+  const auto have_same_size = [](const auto& a, const auto& b) { return a.size() == b.size(); };
+  if (how == How::kOther && !std::ranges::equal(nodes, nodes_, have_same_size)) return false;
+  std::array<uint8_t, ext::inode::kBlockMapSize> root;
+  std::vector<uint32_t> changed(nodes.size());
+  Build(nodes, root, [&](uint64_t number, std::span<const uint8_t> contents) {
+    if (number != 0) ++changed[ExtentNode::Read(contents)->depth()];
+  });
+  const uint32_t most = inode_.IsDirectory() ? 0 : 1;
+  return std::ranges::all_of(changed, [&](uint32_t count) { return count <= most; });
+}
+
+void ExtentsLocationProcessor::Build(const Nodes& nodes, std::span<uint8_t> root,
+                                     const ext::WriteNode& write) const {
+  std::vector<uint64_t> blocks;
+  for (const auto& level : nodes) blocks.insert(blocks.end(), level.begin(), level.end());
+  const auto write_changed = [&](uint64_t number, std::span<const uint8_t> contents) {
+    if (number == 0 ||
+        !std::ranges::equal(contents, inode_.driver().GetFileBlock(number).bytes())) {
+      write(number, contents);
+    }
   };
   RequireSound(
-      BuildExtentTree(extents_, nodes_, driver.block_size(), inode_.ChangeBlockMap(), write),
+      ext::BuildExtentTree(extents_, blocks, inode_.driver().block_size(), root, write_changed),
       Here());
-  changed_ = false;
 }
 
 }  // namespace extfs

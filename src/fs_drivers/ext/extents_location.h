@@ -1,8 +1,7 @@
 // The blocks of a file whose inode has an extent tree.
 //
-// The tree is read as a whole when it is first asked, changed as a plain list, and made anew when
-// it is stored, with no more nodes than it needs. Blocks for its nodes are taken with each change,
-// so that storing it needs no room.
+// The tree is read as a whole when it is first asked, changed as a plain list, and made anew with
+// each change, with no more nodes than it needs. On the device it is whole at any time.
 #pragma once
 
 #include <span>
@@ -19,25 +18,32 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
 
   uint64_t GetMaxBlocks() const override { return uint64_t{1} << 32; }
   BlockRun MapBlock(uint64_t logical) override;
-  uint64_t MapWritten(uint64_t logical, uint64_t physical, uint64_t count) override;
+  void MapWritten(uint64_t logical, uint64_t physical, uint64_t count, uint64_t size) override;
   void FreeFrom(uint64_t first) override;
-  void Store() override;
 
  private:
   using Extents = std::vector<ext::Extent>;
+  // Blocks of the tree below its root, level by level from the leaves upward. 0: yet to be taken.
+  using Nodes = std::vector<std::vector<uint64_t>>;
 
   void Load();
   void ReadNode(std::span<const uint8_t> bytes, uint32_t depth, Extents& extents,
-                std::vector<uint64_t>& nodes) const;
+                Nodes& nodes) const;
   Extents::iterator FirstBehind(uint64_t logical);  // the first that ends behind the block
-  // Takes or frees blocks for the nodes of a tree of so many extents.
-  void MakeRoomFor(size_t extents);
+
+  // How the list has changed: at its end, or anywhere.
+  enum class How { kLonger, kShorter, kOther };
+  // The inode has so many more blocks of data.
+  void Store(How how, int64_t added_blocks, uint64_t size);
+  Nodes Fit(Nodes nodes) const;
+  bool CanStay(const Nodes& nodes, How how) const;
+  // Makes the root, and hands out the other nodes that are not yet like this in their blocks.
+  void Build(const Nodes& nodes, std::span<uint8_t> root, const ext::WriteNode& write) const;
 
   ExtfsInode& inode_;
   bool loaded_ = false;
-  bool changed_ = false;
-  Extents extents_;              // in their order
-  std::vector<uint64_t> nodes_;  // blocks of the tree below its root
+  Extents extents_;  // in their order
+  Nodes nodes_;
 };
 
 }  // namespace extfs

@@ -39,21 +39,23 @@ uint16_t UsualPermissions(object_kind kind) {
   return kind == object_kind::folder ? 0755 : kind == object_kind::file_symlink ? 0777 : 0644;
 }
 
+}  // namespace
+
 // The block of the table that holds an inode, and where in it.
-struct TablePlace {
+struct ExtfsInode::TablePlace {
   uint64_t block;
   uint32_t offset;
 };
-TablePlace PlaceOf(ExtfsDriver& driver, uint32_t index) {
+
+ExtfsInode::TablePlace ExtfsInode::PlaceOf(ExtfsDriver& driver, uint32_t index) {
   const ext::Geometry& geometry = driver.geometry();
+  RequireSound(index < geometry.InodeCount(), Here());
   const uint32_t in_group = index % geometry.inodes_per_group;
   const uint64_t table =
       driver.descriptors().Get(index / geometry.inodes_per_group, ext::descriptor::kInodeTable);
   return {table + in_group / geometry.InodesPerBlock(),
           in_group % geometry.InodesPerBlock() * geometry.inode_size};
 }
-
-}  // namespace
 
 object_kind KindOfEntryType(uint8_t type) {
   return kKinds[type < std::size(kKinds) ? type : 0].kind;
@@ -65,18 +67,22 @@ uint16_t ModeOfKind(object_kind kind) {
   return found->type;
 }
 
-ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index) : driver_(driver), index_(index) {
-  RequireSound(index < driver.geometry().InodeCount() && !driver.IsFilteredOut(index), Here());
-  const TablePlace place = PlaceOf(driver, index);
-  const BlockRef block = driver.GetBlock(place.block);
-  const auto record = block.bytes().subspan(place.offset, driver.geometry().inode_size);
-  record_.assign(record.begin(), record.end());
+ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index, TablePlace place)
+    : driver_(driver),
+      index_(index),
+      block_(driver.GetBlock(place.block)),
+      record_(block_.bytes().subspan(place.offset, driver.geometry().inode_size)),
+      undone_(driver.undone()) {}
+
+ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index)
+    : ExtfsInode(driver, index, PlaceOf(driver, index)) {
+  RequireSound(!driver.IsFilteredOut(index), Here());
   if (Get(inode::kLinkCount) == 0) Fail(Here(), file_errors::kOpenFailed);
-  location_ = MakeLocationProcessor(*this);
 }
 
 ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& wanted)
-    : driver_(driver), index_(index), record_(driver.geometry().inode_size) {
+    : ExtfsInode(driver, index, PlaceOf(driver, index)) {
+  std::ranges::fill(ForChange(), 0);
   const uint16_t type = ModeOfKind(wanted.kind);
   const uint16_t permissions = wanted.mode == NewInode::kUsualMode
                                    ? UsualPermissions(wanted.kind)
@@ -91,28 +97,21 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& want
   if (record_.size() > inode::kSmallestSize) Set(inode::kExtraSize, driver.GetNewInodeExtraSize());
   if (inode::IsDevice(type)) wanted.device.Store(ForChange().data());
   if (has_extents) ext::ExtentNode::Format(ChangeBlockMap(), 0);
-  location_ = MakeLocationProcessor(*this);
+}
+
+void ExtfsInode::Clear(ExtfsDriver& driver, uint32_t index) {
+  std::ranges::fill(ExtfsInode(driver, index, PlaceOf(driver, index)).ForChange(), 0);
 }
 
 std::span<uint8_t> ExtfsInode::ForChange() {
   driver_.RequireWritable();
-  changed_ = true;
+  driver_.PrepareBlockWrite(block_);
+  block_.MarkDirty();
   return record_;
 }
 
 std::span<uint8_t> ExtfsInode::ChangeBlockMap() {
   return ForChange().subspan(inode::kBlockMap, inode::kBlockMapSize);
-}
-
-void ExtfsInode::WriteBack() {
-  location_->Store();
-  if (!changed_) return;
-  const TablePlace place = PlaceOf(driver_, index_);
-  const BlockRef block = driver_.GetBlock(place.block);
-  driver_.PrepareBlockWrite(block);
-  std::ranges::copy(record_, block.bytes().begin() + place.offset);
-  block.MarkDirty();
-  changed_ = false;
 }
 
 // --- Fields -------------------------------------------------------------------------------------
@@ -211,7 +210,6 @@ void ExtfsInode::Discard() {
   Set(inode::kLinkCount, uint16_t{0});
   FreeContent();
   Set(inode::kDeletionTime, static_cast<uint32_t>(CurrentTimeMilliseconds() / 1000));
-  WriteBack();
   driver_.inode_allocator().Free(index_, kind);
   driver_.inodes().Forget(index_);
 }

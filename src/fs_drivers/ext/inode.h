@@ -1,7 +1,8 @@
 // One inode: what is known of a file besides its names, and where its content lies.
 //
-// Changes stay in memory until WriteBack(), which puts them into the cached block of the inode
-// table. Members are the driver's own business; users see them through files and iterators.
+// Its record is the one in the cached block of the inode table, which it keeps in memory: whatever
+// changes is a change of the volume, and undone with it. Members are the driver's own business;
+// users see them through files and iterators.
 #pragma once
 
 #include <cstdint>
@@ -28,6 +29,8 @@ class ExtfsInode {
  public:
   ExtfsInode(ExtfsDriver& driver, uint32_t index);
   ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& wanted);
+  // For one that was passed over: its record may hold anything until then.
+  static void Clear(ExtfsDriver& driver, uint32_t index);
   ExtfsInode(const ExtfsInode&) = delete;
   ExtfsInode& operator=(const ExtfsInode&) = delete;
 
@@ -44,7 +47,7 @@ class ExtfsInode {
     field.Set(ForChange().data(), value);
   }
   std::span<const uint8_t> record() const { return record_; }
-  // Throws "read-only" where nothing can be changed.
+  // To be filled at once. Throws "read-only" where nothing can be changed.
   std::span<uint8_t> ForChange();
   std::span<uint8_t> ChangeBlockMap();
 
@@ -66,6 +69,10 @@ class ExtfsInode {
   uint32_t GetLinkCount() const;  // 0xffff when a directory has more than can be counted
   void AddLink();
   void DropLink();
+  // While it has two names, of which one will go: it never has more names than links.
+  void ChangeLinkCount(int32_t difference) {
+    Set(ext::inode::kLinkCount, static_cast<uint16_t>(Get(ext::inode::kLinkCount) + difference));
+  }
   // Throws "delete failed" for a directory that has others.
   void RequireDeletable() const;
   // One name is gone, and with the last one the inode. Nobody else uses it.
@@ -90,16 +97,18 @@ class ExtfsInode {
 
   // Whether the block map tells of blocks, and not of a device or a short link.
   bool HasBlockMap() const;
-  BlockRun MapBlock(uint64_t logical) const;
-  InodeLocationProcessor& location() const { return *location_; }
+  BlockRun MapBlock(uint64_t logical);
+  InodeLocationProcessor& location();
 
   // Bytes, not text; of a symbolic link.
-  std::string GetLinkTarget() const;
+  std::string GetLinkTarget();
   void SetLinkTarget(const std::string& target);
 
-  void WriteBack();
-
  private:
+  struct TablePlace;
+  static TablePlace PlaceOf(ExtfsDriver& driver, uint32_t index);
+  ExtfsInode(ExtfsDriver& driver, uint32_t index, TablePlace place);
+
   uint64_t SizeInBlocks(uint64_t bytes) const;
   void ZeroWithin(uint64_t from, uint64_t to);
   void FreeContent();
@@ -107,9 +116,10 @@ class ExtfsInode {
 
   ExtfsDriver& driver_;
   const uint32_t index_;
-  std::vector<uint8_t> record_;
-  bool changed_ = false;
+  const BlockRef block_;
+  const std::span<uint8_t> record_;
   std::unique_ptr<InodeLocationProcessor> location_;
+  uint64_t undone_;  // changes of the volume, when the block map was last looked at
 };
 
 }  // namespace extfs

@@ -12,7 +12,15 @@ constexpr size_t kMostKept = 32;  // more only when they are in use
 
 }  // namespace
 
+// An inode may have been made by a change that was undone.
+void ExtfsInodeCache::Update() {
+  if (undone_ == driver_.undone()) return;
+  undone_ = driver_.undone();
+  std::erase_if(inodes_, [](const auto& known) { return known.second.inode.use_count() == 1; });
+}
+
 InodeRef ExtfsInodeCache::Get(uint32_t index) {
+  Update();
   auto found = inodes_.find(index);
   if (found == inodes_.end()) {
     MakeRoom();
@@ -24,6 +32,7 @@ InodeRef ExtfsInodeCache::Get(uint32_t index) {
 }
 
 InodeRef ExtfsInodeCache::Create(uint32_t index, const NewInode& wanted) {
+  Update();
   RequireSound(!inodes_.contains(index), Here());
   auto inode = std::make_shared<ExtfsInode>(driver_, index, wanted);
   inodes_[index] = {inode, ++uses_};
@@ -44,18 +53,8 @@ void ExtfsInodeCache::MakeRoom() {
       }
     }
     if (oldest == inodes_.end()) return;
-    oldest->second.inode->WriteBack();
     inodes_.erase(oldest);
   }
-}
-
-void ExtfsInodeCache::WriteBackAll() {
-  Attempts attempts;
-  for (auto& [index, known] : inodes_) {
-    ExtfsInode& inode = *known.inode;
-    attempts.Try([&] { inode.WriteBack(); });
-  }
-  attempts.ThrowFailure();
 }
 
 }  // namespace extfs

@@ -36,10 +36,8 @@ class ExtfsInodeCache {
   InodeRef Create(uint32_t index, const NewInode& wanted);
   // Whether somebody besides the caller uses the inode.
   static bool IsShared(const InodeRef& inode);
-  // For an inode that is no more, or will not be. Changes that were not written back are lost.
+  // For an inode that is no more.
   void Forget(uint32_t index) { inodes_.erase(index); }
-
-  void WriteBackAll();
 
  private:
   struct Known {
@@ -47,11 +45,13 @@ class ExtfsInodeCache {
     uint64_t last_use = 0;
   };
 
+  void Update();
   void MakeRoom();
 
   ExtfsDriver& driver_;
   std::map<uint32_t, Known> inodes_;  // by index
   uint64_t uses_ = 0;
+  uint64_t undone_ = 0;  // changes of the volume, when this was last looked at
 };
 
 }  // namespace extfs

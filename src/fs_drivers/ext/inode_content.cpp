@@ -1,6 +1,5 @@
 // What an inode says of its content: size, blocks, the target of a link.
 #include <algorithm>
-#include <optional>
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/inode.h"
@@ -39,14 +38,14 @@ void ExtfsInode::Resize(uint64_t size) {
   if (size == old_size) return;
   const bool grows = size > old_size;
   if (grows) {
-    if (SizeInBlocks(size) > location_->GetMaxBlocks()) Fail(Here(), file_errors::kSeekFailed);
+    if (SizeInBlocks(size) > location().GetMaxBlocks()) Fail(Here(), file_errors::kSeekFailed);
     ClearBehindEnd(size);
   } else {
     // So that nothing of it comes back when the file grows again, whoever lets it.
     ZeroWithin(size, SizeInBlocks(size) * driver_.block_size());
   }
+  if (!grows) location().FreeFrom(SizeInBlocks(size));
   SetSize(size);
-  if (!grows) location_->FreeFrom(SizeInBlocks(size));
   Touch({ext::kModified, ext::kAccessed});
 }
 
@@ -62,6 +61,7 @@ void ExtfsInode::ClearBehindEnd(uint64_t end) {
     if (run.HasData()) driver_.ZeroBlocks(run.physical, count);
     logical += count;
   }
+  driver_.KeepOrder();
 }
 
 // Both places lie in one block.
@@ -128,9 +128,16 @@ bool ExtfsInode::HasBlockMap() const {
   }
 }
 
-BlockRun ExtfsInode::MapBlock(uint64_t logical) const {
-  if (logical >= location_->GetMaxBlocks()) Fail(Here(), file_errors::kSeekFailed);
-  const BlockRun run = location_->MapBlock(logical);
+// What a processor knows of the block map is of no use once a change was undone.
+InodeLocationProcessor& ExtfsInode::location() {
+  if (!location_ || undone_ != driver_.undone()) location_ = MakeLocationProcessor(*this);
+  undone_ = driver_.undone();
+  return *location_;
+}
+
+BlockRun ExtfsInode::MapBlock(uint64_t logical) {
+  if (logical >= location().GetMaxBlocks()) Fail(Here(), file_errors::kSeekFailed);
+  const BlockRun run = location().MapBlock(logical);
   RequireSound(
       run.physical == BlockRun::kHole || !driver_.system_blocks().Overlap(run.physical, run.count),
       Here());
@@ -139,7 +146,7 @@ BlockRun ExtfsInode::MapBlock(uint64_t logical) const {
 
 void ExtfsInode::FreeContent() {
   if (HasBlockMap()) {
-    location_->FreeFrom(0);
+    location().FreeFrom(0);
     SetSize(0);
   }
   FreeAttributeBlock();
@@ -166,7 +173,7 @@ void ExtfsInode::FreeAttributeBlock() {
 
 // --- Symbolic links -----------------------------------------------------------------------------
 
-std::string ExtfsInode::GetLinkTarget() const {
+std::string ExtfsInode::GetLinkTarget() {
   if (GetType() != inode::kSymbolicLink) return {};
   const uint64_t size = GetSize();
   const auto text = [&](std::span<const uint8_t> bytes) {
@@ -188,21 +195,16 @@ void ExtfsInode::SetLinkTarget(const std::string& target) {
   RequireSound(GetType() == inode::kSymbolicLink && !target.empty(), Here());
   if (target.size() >= driver_.block_size()) Fail(Here(), file_errors::kCreateFailed);
   const bool is_short = target.size() < inode::kBlockMapSize;
-  std::optional<BlockHolder> block;
-  if (!is_short) {
-    block.emplace(driver_, 1);
-    std::ranges::copy(target, driver_.MakeBlock(block->first()).bytes().begin());
-  }
-  if (HasBlockMap()) location_->FreeFrom(0);
+  if (HasBlockMap()) location().FreeFrom(0);
   Set(inode::kFlags, Get(inode::kFlags) & ~inode::kHasExtents);
-  location_ = MakeLocationProcessor(*this);
-  const std::span<uint8_t> map = ChangeBlockMap();
-  std::ranges::fill(map, 0);
+  location_ = nullptr;
+  std::ranges::fill(ChangeBlockMap(), 0);
   if (is_short) {
-    std::ranges::copy(target, map.begin());
+    std::ranges::copy(target, ChangeBlockMap().begin());
   } else {
-    location_->MapWritten(0, block->first(), 1);
-    block->Release(1);
+    const uint64_t block = driver_.block_allocator().Allocate(1).first;
+    std::ranges::copy(target, driver_.MakeBlock(block).bytes().begin());
+    location().MapWritten(0, block, 1, target.size());
   }
   SetSize(target.size());
   Touch({ext::kModified, ext::kAccessed});

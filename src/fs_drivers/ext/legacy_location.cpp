@@ -88,52 +88,60 @@ BlockRun LegacyLocationProcessor::FindRun(uint64_t logical) const {
   }
 }
 
-uint64_t LegacyLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count) {
+void LegacyLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count,
+                                         uint64_t size) {
   if ((physical + count) >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
   last_run_ = {};
-  uint64_t done = 0;
-  while (done < count) {
-    try {
-      done += MapSome(logical + done, physical + done, count - done);
-    } catch (const Common::Error&) {
-      if (done == 0) throw;
-      break;
-    }
+  uint64_t nodes = 0;
+  for (uint64_t done = 0; done < count;) {
+    done += MapSome(logical + done, physical + done, count - done, nodes);
   }
-  return done;
+  inode_.ChangeBlockCount(static_cast<int64_t>(count + nodes));
+  if (size != inode_.GetSize()) inode_.SetSize(size);
 }
 
-// As many as one block of numbers has room for.
-uint64_t LegacyLocationProcessor::MapSome(uint64_t logical, uint64_t physical, uint64_t count) {
+// As many as one block of numbers has room for. New ones are filled before anything leads to them.
+uint64_t LegacyLocationProcessor::MapSome(uint64_t logical, uint64_t physical, uint64_t count,
+                                          uint64_t& nodes) {
+  ExtfsDriver& driver = inode_.driver();
   const Path path = FindPath(logical);
   Node node;
   uint32_t index = path.root;
   uint32_t end = path.levels == 0 ? kDirectBlocks : path.root + 1;
-  for (uint32_t levels = path.levels; levels > 0; --levels) {
-    uint32_t child = node.Get(inode_, index);
-    if (child == 0) child = AddNode(node, index);
-    node.block = inode_.driver().GetFileBlock(child);
-    index = static_cast<uint32_t>(path.offset / Span(levels - 1) % numbers_);
+  uint32_t levels = path.levels;
+  const auto descend = [&](uint64_t child) {
+    node.block = driver.GetFileBlock(child);
+    index = static_cast<uint32_t>(path.offset / Span(--levels) % numbers_);
     end = numbers_;
+  };
+  for (; levels > 0 && node.Get(inode_, index) != 0;) descend(node.Get(inode_, index));
+
+  const Node known = node;
+  const uint32_t known_index = index;
+  uint32_t top = 0;  // of the new nodes
+  for (; levels > 0; ++nodes) {
+    const uint64_t block = driver.block_allocator().Allocate(1).first;
+    if (block >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
+    driver.MakeBlock(block);
+    if (top == 0) {
+      top = static_cast<uint32_t>(block);
+    } else {
+      node.Set(inode_, index, static_cast<uint32_t>(block));
+    }
+    descend(block);
   }
+
   count = std::min<uint64_t>(count, end - index);
-  if (node.block) inode_.driver().PrepareBlockWrite(node.block);
-  inode_.ChangeBlockCount(static_cast<int64_t>(count));
+  if (top == 0) driver.KeepOrder();  // the blocks' contents come first
   for (uint64_t i = 0; i < count; ++i) {
     node.Set(inode_, static_cast<uint32_t>(index + i), static_cast<uint32_t>(physical + i));
   }
+  if (top != 0) {
+    driver.KeepOrder();
+    known.Set(inode_, known_index, top);
+  }
+  if (known.block) driver.KeepOrder();  // the inode's size comes last
   return count;
-}
-
-uint32_t LegacyLocationProcessor::AddNode(const Node& parent, uint32_t index) {
-  BlockHolder block(inode_.driver(), 1);
-  if (block.first() >> 32 != 0) Fail(Here(), file_errors::kDiskFull);
-  inode_.driver().MakeBlock(block.first());
-  const auto number = static_cast<uint32_t>(block.first());
-  inode_.ChangeBlockCount(1);
-  parent.Set(inode_, index, number);
-  block.Release(1);
-  return number;
 }
 
 void LegacyLocationProcessor::FreeFrom(uint64_t first) {

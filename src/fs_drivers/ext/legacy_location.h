@@ -16,7 +16,7 @@ class LegacyLocationProcessor final : public InodeLocationProcessor {
 
   uint64_t GetMaxBlocks() const override;
   BlockRun MapBlock(uint64_t logical) override;
-  uint64_t MapWritten(uint64_t logical, uint64_t physical, uint64_t count) override;
+  void MapWritten(uint64_t logical, uint64_t physical, uint64_t count, uint64_t size) override;
   void FreeFrom(uint64_t first) override;
 
  private:
@@ -37,8 +37,8 @@ class LegacyLocationProcessor final : public InodeLocationProcessor {
   BlockRun FindRun(uint64_t logical) const;
   Path FindPath(uint64_t logical) const;
   uint64_t Span(uint32_t levels) const;  // blocks that an entry maps
-  uint64_t MapSome(uint64_t logical, uint64_t physical, uint64_t count);
-  uint32_t AddNode(const Node& parent, uint32_t index);
+  // Answers for how many it did, and counts new nodes.
+  uint64_t MapSome(uint64_t logical, uint64_t physical, uint64_t count, uint64_t& nodes);
   void Cut(const Node& node, uint32_t index, uint32_t end, uint32_t levels, uint64_t kept);
   void FreeTree(uint32_t block, uint32_t levels);
   void FreeBlocks(uint64_t first, uint64_t count);

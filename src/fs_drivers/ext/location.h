@@ -1,7 +1,8 @@
 // Where the blocks of a file lie. An inode names them in one of two ways, each with its processor.
 //
 // Changes reach the inode's block map and the blocks that map further ones, and are counted in the
-// inode's number of blocks.
+// inode's number of blocks. They are steps of a change of the volume: what a block map leads to
+// reaches the device before it.
 #pragma once
 
 #include <cstdint>
@@ -31,14 +32,11 @@ class InodeLocationProcessor {
   virtual BlockRun MapBlock(uint64_t logical) = 0;
 
   // Puts `count` blocks, which hold their data already, into a hole, or tells of unwritten ones
-  // that they are written. Answers for how many it did; a failure is thrown when for none.
-  virtual uint64_t MapWritten(uint64_t logical, uint64_t physical, uint64_t count) = 0;
+  // that they are written. The inode gets `size` with them.
+  virtual void MapWritten(uint64_t logical, uint64_t physical, uint64_t count, uint64_t size) = 0;
 
-  // Frees every block from `first` on.
+  // Frees every block from `first` on, before the inode's size becomes smaller.
   virtual void FreeFrom(uint64_t first) = 0;
-
-  // Stores what is still held back into the block map and cached blocks.
-  virtual void Store() {}
 
  protected:
   InodeLocationProcessor() = default;

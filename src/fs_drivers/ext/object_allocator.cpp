@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs_drivers/ext/ext_driver.h"
+#include "fs_drivers/ext/inode.h"
 #include "fs_drivers/failure.h"
 #include "fs_formats/bitmap.h"
 
@@ -29,6 +30,9 @@ BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::Block
   Initialize(group, bitmap.bytes());
   bitmap.MarkDirty();
   driver_.ChangeDescriptor(group).SetFlag(group, unused, false);
+  // Before anything is there that the next one to make this bitmap would not know of.
+  driver_.StoreDescriptors();
+  driver_.KeepOrder();
   return bitmap;
 }
 
@@ -47,13 +51,16 @@ void ExtfsObjectAllocator::Change(uint32_t group, uint64_t from, uint64_t to,
 }
 
 ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
-  if (full_) Fail(Here(), file_errors::kDiskFull);
   // The group where the search begins comes once more in the end, for what lies before the cursor.
   for (uint64_t left = uint64_t{GroupOf(end_ - 1)} + 2; left > 0; --left) {
     if (cursor_ >= end_) cursor_ = first_;
     const uint32_t group = GroupOf(cursor_);
     const uint64_t start = GroupStart(group);
     const uint64_t size = GroupSize(group);
+    if (GetFreeCount(group) == 0) {
+      cursor_ = start + size;
+      continue;
+    }
     const BlockRef bitmap = LoadGroupBitmap(group);
     const uint8_t* const bits = bitmap.bytes().data();
     const uint64_t from = FindNthClearBit(bits, cursor_ - start, size, 0);
@@ -68,7 +75,6 @@ ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
     cursor_ = start + to;
     return {start + from, to - from};
   }
-  full_ = true;
   Fail(Here(), file_errors::kDiskFull);
 }
 
@@ -83,7 +89,6 @@ void ExtfsObjectAllocator::Return(ObjectRun objects) {
     const BlockRef bitmap = LoadGroupBitmap(group);
     RequireSound(CountSetBitsInRange(bitmap.bytes().data(), from, to) == to - from, Here());
     Change(group, from, to, bitmap, false);
-    full_ = false;
     objects.first += to - from;
     objects.count -= to - from;
   }
@@ -125,6 +130,10 @@ void ExtfsBlockAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) 
   driver_.system_blocks().MarkIn(geometry.GroupStart(group), size, bitmap.data());
 }
 
+uint32_t ExtfsBlockAllocator::GetFreeCount(uint32_t group) const {
+  return driver_.descriptors().Get(group, descriptor::kFreeBlocks);
+}
+
 void ExtfsBlockAllocator::SetFreeCount(uint32_t group, uint32_t count) {
   driver_.ChangeDescriptor(group).Set(group, descriptor::kFreeBlocks, count);
 }
@@ -139,16 +148,36 @@ uint32_t ExtfsInodeAllocator::Allocate(object_kind kind) {
   const auto index = static_cast<uint32_t>(Take(1).first);
   const uint32_t group = GroupOf(index);
   const uint32_t per_group = driver_.geometry().inodes_per_group;
-  resizer::GroupDescriptors& descriptors = driver_.ChangeDescriptor(group);
+  PrepareTable(group, index % per_group);
   if (kind == object_kind::folder) {
+    resizer::GroupDescriptors& descriptors = driver_.ChangeDescriptor(group);
     const uint32_t directories = descriptors.Get(group, descriptor::kUsedDirectories);
     descriptors.Set(group, descriptor::kUsedDirectories, std::min(directories + 1, per_group));
   }
-  const uint32_t behind = per_group - index % per_group - 1;
-  if (descriptors.Get(group, descriptor::kUnusedInodes) > behind) {
-    descriptors.Set(group, descriptor::kUnusedInodes, behind);
-  }
   return index;
+}
+
+// The end of a group's table that was never used may hold anything. It becomes shorter, by many
+// inodes at once, before one of them is used: whatever the device has behind it is nobody's.
+void ExtfsInodeAllocator::PrepareTable(uint32_t group, uint32_t inode) {
+  constexpr uint32_t kAtOnce = 64 << 10;  // bytes
+  const ext::Geometry& geometry = driver_.geometry();
+  const uint32_t per_group = geometry.inodes_per_group;
+  uint32_t next = per_group - driver_.descriptors().Get(group, descriptor::kUnusedInodes);
+  if (inode < next) return;
+  const uint32_t per_block = geometry.InodesPerBlock();
+  for (; next % per_block != 0; ++next) ExtfsInode::Clear(driver_, group * per_group + next);
+  const uint32_t first = next / per_block;
+  const uint32_t end =
+      std::min(std::max(first, inode / per_block + 1) + kAtOnce / geometry.block_size,
+               geometry.InodeTableBlocks());
+  driver_.ZeroBlocks(driver_.descriptors().Get(group, descriptor::kInodeTable) + first,
+                     end - first);
+  driver_.KeepOrder();
+  driver_.ChangeDescriptor(group).Set(group, descriptor::kUnusedInodes,
+                                      per_group - end * per_block);
+  driver_.StoreDescriptors();
+  driver_.KeepOrder();
 }
 
 void ExtfsInodeAllocator::Free(uint32_t index, object_kind kind) {
@@ -172,26 +201,12 @@ void ExtfsInodeAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) 
   driver_.ChangeDescriptor(group).Set(group, descriptor::kUnusedInodes, per_group);
 }
 
+uint32_t ExtfsInodeAllocator::GetFreeCount(uint32_t group) const {
+  return driver_.descriptors().Get(group, descriptor::kFreeInodes);
+}
+
 void ExtfsInodeAllocator::SetFreeCount(uint32_t group, uint32_t count) {
   driver_.ChangeDescriptor(group).Set(group, descriptor::kFreeInodes, count);
-}
-
-// --- Held blocks --------------------------------------------------------------------------------
-
-BlockHolder::BlockHolder(ExtfsDriver& driver, uint64_t most)
-    : driver_(driver), blocks_(driver.block_allocator().Allocate(most)) {}
-
-BlockHolder::~BlockHolder() {
-  if (blocks_.count == 0) return;
-  try {
-    driver_.block_allocator().Free(blocks_);
-  } catch (...) {  // they stay allocated, and nobody's
-  }
-}
-
-void BlockHolder::Release(uint64_t count) {
-  blocks_.first += count;
-  blocks_.count -= count;
 }
 
 }  // namespace extfs

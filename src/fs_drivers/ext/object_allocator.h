@@ -2,7 +2,8 @@
 //
 // Each group has a bitmap of them. A search begins where the last one ended, so that what is asked
 // for together mostly lies together. Bitmaps change in cached blocks, counts in the driver's group
-// descriptors. Numbers of inodes start at 0.
+// descriptors: all of it within a change of the volume, and undone with it. Numbers of inodes start
+// at 0.
 #pragma once
 
 #include <cstdint>
@@ -45,6 +46,7 @@ class ExtfsObjectAllocator {
 
   virtual BlockRef LoadGroupBitmap(uint32_t group) = 0;
   virtual void Initialize(uint32_t group, std::span<uint8_t> bitmap) = 0;
+  virtual uint32_t GetFreeCount(uint32_t group) const = 0;
   virtual void SetFreeCount(uint32_t group, uint32_t count) = 0;
 
   ExtfsDriver& driver_;
@@ -58,7 +60,6 @@ class ExtfsObjectAllocator {
   const uint64_t end_;
   const uint32_t per_group_;
   uint64_t cursor_;
-  bool full_ = false;  // the last search found nothing, and nothing was returned since
 };
 
 class ExtfsBlockAllocator final : public ExtfsObjectAllocator {
@@ -71,6 +72,7 @@ class ExtfsBlockAllocator final : public ExtfsObjectAllocator {
  private:
   BlockRef LoadGroupBitmap(uint32_t group) override;
   void Initialize(uint32_t group, std::span<uint8_t> bitmap) override;
+  uint32_t GetFreeCount(uint32_t group) const override;
   void SetFreeCount(uint32_t group, uint32_t count) override;
 };
 
@@ -82,28 +84,12 @@ class ExtfsInodeAllocator final : public ExtfsObjectAllocator {
   void Free(uint32_t index, object_kind kind);
 
  private:
+  void PrepareTable(uint32_t group, uint32_t inode);
+
   BlockRef LoadGroupBitmap(uint32_t group) override;
   void Initialize(uint32_t group, std::span<uint8_t> bitmap) override;
+  uint32_t GetFreeCount(uint32_t group) const override;
   void SetFreeCount(uint32_t group, uint32_t count) override;
-};
-
-// Blocks that were allocated for something that may still fail; then they are freed again.
-class BlockHolder {
- public:
-  BlockHolder(ExtfsDriver& driver, uint64_t most);
-  BlockHolder(const BlockHolder&) = delete;
-  BlockHolder& operator=(const BlockHolder&) = delete;
-  ~BlockHolder();
-
-  uint64_t first() const { return blocks_.first; }
-  uint64_t count() const { return blocks_.count; }
-
-  // The first `count` blocks have found their place.
-  void Release(uint64_t count);
-
- private:
-  ExtfsDriver& driver_;
-  ObjectRun blocks_;
 };
 
 }  // namespace extfs
