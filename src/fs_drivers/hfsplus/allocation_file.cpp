@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 #include <vector>
 
 #include "fs_drivers/failure.h"
@@ -42,6 +43,7 @@ void AllocationFile::ReadBitmap() {
 
   // A damaged bitmap must not give away what the volume cannot do without.
   for (const Extent& blocks : metadata_.ReservedBlocks()) free_space.Remove(blocks);
+  for (const Extent& blocks : released_) free_space.Remove(blocks);
   free_space_ = std::move(free_space);
 }
 
@@ -66,21 +68,41 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
     Mark(extent, true);
     fork.Append(extent);
   }
-  StoreCounts(space.total());
+  StoreCounts(free_blocks());
   return true;
 }
 
 void AllocationFile::Finish() {
   if (freed_.empty()) return;
-  FreeSpace& space = free_space();
+  uint32_t count = free_blocks();
   changed_ = true;
   for (const Extent& extent : freed_) {
-    space.Add(extent);
     Mark(extent, false);
+    count += extent.count;
   }
-  for (const Extent& extent : metadata_.ReservedBlocks()) space.Remove(extent);
+  released_.reserve(released_.size() + freed_.size());
+  StoreCounts(count);
+}
+
+void AllocationFile::Accept() {
+  for (const Extent& extent : freed_) {
+    released_.push_back(extent);
+    released_blocks_ += extent.count;
+  }
   freed_.clear();
-  StoreCounts(space.total());
+  changed_ = false;
+}
+
+void AllocationFile::Reuse() {
+  if (released_.empty()) return;
+  // When this fails, the file is read again.
+  std::optional<FreeSpace> space = std::exchange(free_space_, std::nullopt);
+  const std::vector<Extent> released = std::exchange(released_, {});
+  released_blocks_ = 0;
+  if (!space) return;
+  for (const Extent& extent : released) space->Add(extent);
+  for (const Extent& extent : metadata_.ReservedBlocks()) space->Remove(extent);
+  free_space_ = std::move(space);
 }
 
 void AllocationFile::Undo() {

@@ -17,20 +17,25 @@ class AllocationFile {
  public:
   explicit AllocationFile(HFSPlusMetadata& metadata) : metadata_(metadata) {}
 
-  uint32_t free_blocks() { return free_space().total(); }
+  uint32_t free_blocks() { return free_space().total() + released_blocks_; }
+  // Whether so many can only be had once the volume was stored.
+  bool MustStoreFor(uint64_t count) { return released_blocks_ > 0 && count > free_space().total(); }
 
   // Adds `count` blocks to a fork, in pieces that are multiples of `granule`. False, and nothing
   // happens, when there are not so many.
   [[nodiscard]] bool Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule = 1);
-  // They are free from the next change on: if this one fails, their contents are still needed.
+  // Nobody gets them before the volume was stored: until then it may need their contents again.
   void Free(std::span<const Extent> blocks) {
     freed_.insert(freed_.end(), blocks.begin(), blocks.end());
   }
 
   // End a change.
   void Finish();
-  void Accept() { changed_ = false; }
+  void Accept();
   void Undo();  // the file was set back to what it said before
+
+  // The volume was stored.
+  void Reuse();
 
  private:
   FreeSpace& free_space();  // read when it is first asked for
@@ -40,8 +45,10 @@ class AllocationFile {
 
   HFSPlusMetadata& metadata_;
   std::optional<FreeSpace> free_space_;
-  bool changed_ = false;       // by the present change
-  std::vector<Extent> freed_;  // likewise
+  bool changed_ = false;          // by the present change
+  std::vector<Extent> freed_;     // likewise
+  std::vector<Extent> released_;  // by changes that are not stored yet
+  uint32_t released_blocks_ = 0;
 };
 
 }  // namespace hfsplus

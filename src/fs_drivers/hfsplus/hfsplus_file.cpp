@@ -135,6 +135,10 @@ void HFSPlusFileObject::Resize(Steps steps) {
   }
 }
 
+void HFSPlusFileObject::MakeRoomFor(uint64_t size) {
+  if (size > Capacity()) driver_.metadata().MakeRoomFor((size - Capacity()) / block_size_ + 1);
+}
+
 // Within a change. The new blocks hold whatever they held before.
 void HFSPlusFileObject::Grow(uint64_t size) {
   if (size <= Capacity()) return;
@@ -148,6 +152,7 @@ uint64_t HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint64_t 
   if (size == 0) return 0;
   std::span bytes(static_cast<const uint8_t*>(buffer), size);
   if (offset + size > size_ || offset + size < offset) {
+    MakeRoomFor(offset + size);
     Resize([&] {
       // As much as the volume has room for.
       const uint64_t room =
@@ -169,6 +174,7 @@ uint64_t HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint64_t 
 
 void HFSPlusFileObject::SetSize(uint64_t size) {
   if (size == size_) return;
+  MakeRoomFor(size);
   Resize([&] {
     if (size > size_) {
       const uint64_t room =

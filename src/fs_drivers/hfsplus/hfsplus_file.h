@@ -37,6 +37,7 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
   template <typename Steps>
   void Resize(Steps steps);
   void Grow(uint64_t size);
+  void MakeRoomFor(uint64_t size);
 
   // Passes the file's bytes by in pieces: `aligned(first sector, count, bytes)` takes whole units
   // of cached blocks, `within(position on the volume, bytes)` parts of one.

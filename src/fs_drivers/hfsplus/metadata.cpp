@@ -14,6 +14,8 @@ namespace {
 // Small enough to be cached by the dozen, and never more than a block of the volume.
 constexpr uint32_t kLargestUnit = 8192;
 
+constexpr uint64_t kMostForTrees = 1 << 20;  // bytes by which they may grow with a change
+
 constexpr uint64_t kMostHeldBack = 2 << 20;  // bytes
 
 uint32_t UnitSectors(const CachedVolume& volume, uint32_t block_size) {
@@ -57,11 +59,11 @@ ExtentsDescriptorArray HFSPlusMetadata::ReadFork(const uint8_t* record, uint32_t
 void HFSPlusMetadata::Begin() {
   const uint64_t any_metadata = uint64_t{catalog_file_.extents().Map(0)->start} * block_size();
   volume_.PrepareBlockWrite(blocks_.GetUnit(any_metadata));
+  MakeRoomFor(kMostForTrees / block_size());
 }
 
-void HFSPlusMetadata::Undo(const Before& before) {
-  header = before.header;
-  retired_.resize(before.retired);
+void HFSPlusMetadata::Undo(const VolumeHeader& before) {
+  header = before;
   blocks_.Drop();
   for (SpecialFile* file : AllFiles()) file->Undo();
   extents_overflow_->Undo();
@@ -70,16 +72,9 @@ void HFSPlusMetadata::Undo(const Before& before) {
   if (attributes_) attributes_->Undo();
 }
 
-void HFSPlusMetadata::FreeLater(std::span<const Extent> blocks) {
-  retired_.insert(retired_.end(), blocks.begin(), blocks.end());
-}
-
 void HFSPlusMetadata::Store() {
   StoreChanges();
-  if (retired_.empty()) return;
-  const std::vector<Extent> blocks = std::exchange(retired_, {});
-  Change([&] { allocation_.Free(blocks); });
-  StoreChanges();
+  allocation_.Reuse();
 }
 
 void HFSPlusMetadata::StoreChanges() {

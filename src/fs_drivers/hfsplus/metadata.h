@@ -53,7 +53,7 @@ class HFSPlusMetadata {
   template <typename Steps>
   void Change(Steps steps) {
     Begin();
-    const Before before{header, retired_.size()};
+    const VolumeHeader before = header;
     try {
       steps();
       allocation_.Finish();
@@ -72,8 +72,10 @@ class HFSPlusMetadata {
   void Store();
   bool HasJournal() const { return journal_.log != nullptr; }
 
-  // Blocks that the volume on the device still needs until the next Store().
-  void FreeLater(std::span<const Extent> blocks);
+  // To be called before a change that takes so many blocks.
+  void MakeRoomFor(uint64_t blocks) {
+    if (allocation_.MustStoreFor(blocks)) Store();
+  }
 
   // What is never free, whatever the bitmap says.
   std::vector<Extent> ReservedBlocks();
@@ -82,12 +84,8 @@ class HFSPlusMetadata {
   std::array<SpecialFile*, 4> AllFiles() {
     return {&extents_file_, &allocation_file_, &catalog_file_, &attributes_file_};
   }
-  struct Before {
-    VolumeHeader header;
-    size_t retired;
-  };
   void Begin();
-  void Undo(const Before& before);
+  void Undo(const VolumeHeader& before);
   void StoreWhenNeeded();
   void StoreChanges();
   uint64_t CopyPosition() const {
@@ -108,7 +106,6 @@ class HFSPlusMetadata {
   AllocationFile allocation_;
   std::optional<CatalogFile> catalog_;
   std::optional<AttributesFile> attributes_;
-  std::vector<Extent> retired_;
 };
 
 }  // namespace hfsplus

@@ -117,7 +117,7 @@ void SpecialFile::MoveElsewhere(uint32_t more_blocks, uint32_t granule) {
     const uint64_t sectors = block_size / volume.SectorSize();
     volume.WriteSectors(bytes.data(), moved.Map(block)->start * sectors, sectors);
   }
-  metadata_.FreeLater(extents_.extents());
+  metadata_.allocation().Free(extents_.extents());
   extents_ = std::move(moved);
 }
 

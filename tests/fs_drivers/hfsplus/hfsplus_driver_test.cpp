@@ -507,6 +507,23 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
   volume.Check();
 }
 
+// The device may die before it hears of the deletion.
+TEST(HfsPlusDriver, DeletedFilesAreWholeUntilTheyAreGone) {
+  HfsPlusVolume volume(8 << 20);
+  const std::string old_text(1 << 20, 'o'), new_text(1 << 20, 'n');
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    root->CreateFile(u"old")->Write(old_text.data(), 0, old_text.size());
+    driver->Flush();
+    root->DeleteFile(u"old");
+    root->CreateFile(u"new")->Write(new_text.data(), 0, new_text.size());
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite);
+  }
+  volume.disk().Heal();
+  EXPECT_TRUE(ReadFile(*volume.Mount()->OpenRootDirectory(), u"old") == old_text);
+}
+
 // All bytes of each kind of record.
 std::map<backup_record_kind, std::string> Records(FileSystemDriver::BackupObject& backup) {
   std::map<backup_record_kind, std::string> records;
