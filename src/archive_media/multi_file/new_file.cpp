@@ -34,7 +34,9 @@ void NewFile::Finish(uint32_t name) {
   MakeRoom(place_, name, archive_id_);
   file_.reset();
   place_.new_files().move(temporary_name_, place_.names().GenerateName(name));
-  ThrowRecorded(place_.new_files());
+  const Common::Error error = place_.new_files().take_error();
+  if (error.Is(file_errors::kAlreadyExists)) ThrowAlreadyExists();  // a folder has the name
+  if (error) throw error;
   named_ = true;
 }
 

@@ -375,7 +375,10 @@ TEST(ArchiveFolder, MayHoldFoldersWithNamesOfVolumes) {
   EXPECT_EQ(Add(*Open(*folders, u"backup", error), "two."), 0u);
   EXPECT_EQ(Content(*folders, u"backup"), "one.two.");
   EXPECT_EQ(Content(archive_folder, u"backup"), "one.");
-  EXPECT_EQ(Add(*Open(archive_folder, u"backup", error), "two."), kExists);
+  const auto archive = Open(archive_folder, u"backup", error);
+  archive->seek_end(0);
+  WriteExact(*archive, "two.", 4);
+  EXPECT_EQ(HostResult(archive->take_error()), 80u);
 }
 
 }  // namespace
