@@ -142,17 +142,22 @@ class Analysis : private BlockVisitor {
     if (deleted_) Free(block, 1);
   }
 
-  // A copy of the superblock may lie on some of them. No file does: this inode comes first.
-  void MarkBadBlocks(uint64_t first, uint64_t end) {
+  // Bad blocks may lie where a copy of the superblock does, or the room for descriptors to come. No
+  // file uses any: these inodes come before them.
+  void MarkNeverCopied(uint64_t first, uint64_t end) {
     never_copied_ += end - first - usage_.blocks.CountSetBits(first, end);
     usage_.blocks.SetRange(first, end, true);
+  }
+
+  bool IsNeverCopied() const {
+    return inode_ == ext_inodes::kBadBlocks || inode_ == ext_inodes::kResize;
   }
 
   void VisitData(const ext::Extent& run) override {
     CheckResizeBlocks(run.physical, run.length);
     const uint64_t end = run.physical + run.length;
     if (usage_.references.CountSetBits(run.physical, end) != 0) throw InvalidBlockList(Here());
-    if (inode_ == ext_inodes::kBadBlocks) return MarkBadBlocks(run.physical, end);
+    if (IsNeverCopied()) return MarkNeverCopied(run.physical, end);
     if (!usage_.blocks.ClaimRange(run.physical, end)) throw InvalidBlockList(Here());
     if (!run.unwritten) last_written_ = run.end();
     if (deleted_) return Free(run.physical, run.length);
@@ -229,9 +234,8 @@ class Analysis : private BlockVisitor {
 
   void CountBlocks(const BlockWalker::Totals& totals) {
     ExtUsage::Figures& figures = usage_.figures;
-    if (inode_ == ext_inodes::kResize) never_copied_ += totals.blocks();
+    if (IsNeverCopied()) never_copied_ += totals.mapping;
     if (inode_ == ext_inodes::kBadBlocks) {
-      never_copied_ += totals.mapping;
       figures.bad_blocks = totals.data;
     } else if (inode_ == volume_.JournalInode()) {
       figures.journal_blocks = totals.data;
