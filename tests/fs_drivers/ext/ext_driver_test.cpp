@@ -7,6 +7,7 @@
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/ext_volume.h"
+#include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 
 namespace {
@@ -46,6 +47,39 @@ TEST_P(ExtLife, VolumeKeepsWhatItWasGiven) {
       volume.image().Run("mkdir found && debugfs -R 'rdump / found' $img && "
                          "rm -rf found/lost+found && diff -r found disk.img.expected"))
       << volume.image().output().substr(0, 3000);
+}
+
+// One access to the device fails somewhere in a life, which goes on. Only what that operation wrote
+// into a file may be there in part.
+TEST_P(ExtLife, OneFailedAccessHarmsNothing) {
+  constexpr int kSteps = 120;
+  const ExtVolume made(GetParam().size, GetParam().options, GetParam().sector_size);
+  for (const uint32_t seed : fixtures::Seeds(3)) {
+    for (const auto operation : {Fdisk::IoOperation::kRead, Fdisk::IoOperation::kWrite}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", operation " << int(operation));
+      ExtVolume volume(made);
+      auto driver = volume.Mount();
+      auto root = driver->OpenRootDirectory();
+      fixtures::VolumeModel model(*root, seed, 30'000);
+      model.DeviceMayFail();
+      volume.disk().Fail(operation,
+                         seed * 7919 % (operation == Fdisk::IoOperation::kRead ? 60 : 400));
+      model.Run(kSteps);
+      volume.disk().Heal();
+      CodeOf([&] { driver->Flush(); });  // may tell of what failed
+      EXPECT_EQ(CodeOf([&] { driver->Flush(); }), 0u);
+      root = nullptr;
+      driver = volume.Mount();
+      root = driver->OpenRootDirectory();
+      model.Remount(*root);
+      model.DeviceMayFail(false);
+      model.Check();
+      root = nullptr;
+      driver = nullptr;
+      volume.Check();
+      if (HasFailure()) return;
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(
