@@ -6,6 +6,8 @@
 //   file->read(buffer, size, done);
 //   ThrowRecorded(*file);  // or: if (Common::Error error = file->take_error()) return error;
 //
+// An object belongs to one thread at a time; different ones of the same volume may have a thread each.
+//
 // While an error is recorded, a stream answers every further call by doing nothing. Folders replace
 // a recorded error with the outcome of their next operation.
 #pragma once
