@@ -357,6 +357,13 @@ TEST(RandomAccessStreamTest, RefusesTablesThatDoNotFit) {
               RandomAccessStream::Import(mounter.Source(kSectors / 2), index, mounter.writing);
             }),
             resizer_errors::kCorruptArchive.code);
+
+  // One for a smaller partition: the end would read as zeros.
+  const auto stream = RandomAccessStream::Create(
+      mounter.Source(kSectors / 2), ChunkGeometry(kSectorSize, 1, 2, 0), mounter.writing);
+  ChunkIndex smaller = ReadChunkIndex(archive, stream->header_range());
+  EXPECT_EQ(CodeOf([&] { RandomAccessStream::Open(mounter.Source(kSectors), smaller.header); }),
+            resizer_errors::kCorruptArchive.code);
 }
 
 // The tree has places behind the last chunk's slots, which are no whole number of chunks.

@@ -26,11 +26,12 @@ RandomAccessStream::RandomAccessStream(const Source& source, const RandomAccessH
       decompressor_(CreateDecompressor(header.compression)),
       buffer_(header.geometry) {
   SetLayout(header.geometry, source.sector_count);
-  if (!writing) return;
-  if (header.chunk_count != header.geometry.ChunkCount(source.sector_count)) {
+  // Fewer chunks would leave the partition's end out, as if nothing were stored there.
+  const uint64_t needed = header.geometry.ChunkCount(source.sector_count);
+  if (header.chunk_count < needed || (writing && header.chunk_count != needed)) {
     throw CorruptImage(Here());
   }
-  if (writing->preserve) storage_.Preserve();
+  if (writing && writing->preserve) storage_.Preserve();
 }
 
 std::unique_ptr<RandomAccessStream> RandomAccessStream::Open(const Source& source,
