@@ -183,11 +183,6 @@ void BTree::Remove(KeyView key) {
   file_.Set(btree_header::kLeafRecords, file_.Get(btree_header::kLeafRecords) - 1);
 }
 
-void BTree::InsertReplacing(KeyView key, Data data) {
-  Insert(key, data);
-  file_.SetTurn(FindPath(key).back().number, StagedBlocks::kGaining);
-}
-
 void BTree::RemoveReplaced(KeyView key) {
   const Path path = FindPath(key);
   if (!path.empty()) file_.SetTurn(path.back().number, StagedBlocks::kLosing);

@@ -53,8 +53,7 @@ class BTree {
   void Insert(KeyView key, Data data);   // "already exists" when there is one
   void Replace(KeyView key, Data data);  // "not found" when there is none
   void Remove(KeyView key);              // likewise
-  // Both for a record that replaces another one, which leaves the volume right behind it.
-  void InsertReplacing(KeyView key, Data data);
+  // The same for a record that another one replaces, which must be on the volume before.
   void RemoveReplaced(KeyView key);
 
   bool AreEqual(KeyView a, KeyView b) const { return order_.compare(a, b) == 0; }

@@ -310,9 +310,9 @@ void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view 
   entry.name = name;
   ChangeValence(old, -1);
   ChangeValence(entry, 1);
-  tree_.InsertReplacing(catalog_key::Make(parent, name), entry.record);
+  tree_.Insert(catalog_key::Make(parent, name), entry.record);
   tree_.Remove(catalog_key::Make(entry.id(), u""));
-  tree_.InsertReplacing(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  tree_.Insert(catalog_key::Make(entry.id(), u""), MakeThread(entry));
   tree_.RemoveReplaced(catalog_key::Make(old.parent, old.name));
 }
 

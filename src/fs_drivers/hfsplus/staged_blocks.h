@@ -47,8 +47,7 @@ class StagedBlocks {
     kUsual,
     kRoot,    // what tells where a tree begins
     kGiving,  // gave records to others; upper nodes first, by adding their distance from the root
-    kGaining = kGiving + 64,  // holds the new record of a file; right before the old one goes,
-    kLosing,                  // since with both, other systems can hardly repair a volume
+    kLosing = kGiving + 64,  // holds the old record of a file that has a new one
     kUnused,
   };
   void SetTurn(uint64_t position, size_t size, uint32_t turn);
