@@ -4,7 +4,7 @@
 
 #include "file_access/windows/host_path.h"
 #include "file_access/windows/winnt_dir.h"
-#include "mount/driver_errors.h"
+#include "mount/mount_errors.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
 

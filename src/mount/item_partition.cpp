@@ -1,6 +1,6 @@
 #include "mount/item_partition.h"
 
-#include "mount/driver_errors.h"
+#include "mount/mount_errors.h"
 
 namespace Kernel::Zar::Mount {
 

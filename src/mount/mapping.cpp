@@ -3,9 +3,9 @@
 
 #include "file_access/union/list_union_dir.h"
 #include "mount/archive_files.h"
-#include "mount/driver_errors.h"
 #include "mount/item_partition.h"
-#include "mount/mount_driver.h"
+#include "mount/mount_errors.h"
+#include "mount/preparation.h"
 
 namespace Kernel::Zar::Mount {
 
@@ -21,7 +21,7 @@ std::unique_ptr<rio_dir> OpenArchiveFolder(const MountContext& context,
   return std::make_unique<list_union_dir>(std::make_shared<const dir_list>(std::move(folders)));
 }
 
-std::unique_ptr<BackupImageMounter> OpenImage(const MountContext& context) {
+std::unique_ptr<BackupImageMounter> OpenMounter(const MountContext& context) {
   const std::u16string& name = LastArchiveName(context);
   ArchiveFile file = FindArchiveFile(context, name);
   const std::unique_ptr<rio_dir> folder = OpenArchiveFolder(context, std::move(file.folder));
@@ -45,7 +45,7 @@ std::unique_ptr<BackupImageMounter> OpenImage(const MountContext& context) {
 }  // namespace
 
 void MapItemIdsToPartitionIndices(MountContext& context) {
-  const std::unique_ptr<BackupImageMounter> image = OpenImage(context);
+  const std::unique_ptr<BackupImageMounter> image = OpenMounter(context);
   std::map<uint32_t, MountItem*> items;  // the last one of each value
   for (MountItem& item : context.items) {
     OpenItemPartition(*image, item.value);

@@ -1,4 +1,4 @@
-// One call of the exported function, as the mount driver sees it.
+// What one call of the exported function works on.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 namespace Kernel::Zar::Mount {
 
 struct MountContext {
-  // The volume with the archive and the root of its file system, which the driver opens; both null
+  // The volume with the archive and the root of its file system, opened for the call; both null
   // when the archive lies in ordinary folders. The volume outlives the context.
   Fdisk::SimpleDisk* volume = nullptr;
   std::unique_ptr<rio_dir> volume_root;
@@ -23,7 +23,7 @@ struct MountContext {
   std::u16string mount_folder;                // the same; empty when it gave none
   uint32_t mounter_option = 0;
   EncryptionKeyBlob key;         // empty: none
-  std::vector<MountItem> items;  // the driver may change their values
+  std::vector<MountItem> items;  // their values may change
 
   // Otherwise what is written goes beside the archive.
   bool WritesToMountFolder() const {

@@ -49,7 +49,7 @@ std::u16string NameOf(const TovrelVolumeInfo& info) {
 
 }  // namespace
 
-struct Volume::Library {
+struct Volume::Functions {
   decltype(&tvOpenVolume) open_number;
   decltype(&tvOpenVolumeByName) open_name;
   decltype(&tvGetVolumeInfo) get_info;
@@ -58,24 +58,24 @@ struct Volume::Library {
   decltype(&tvClose) close;
 };
 
-const Volume::Library& Volume::Driver() {
-  static const Library library = [] {
+const Volume::Functions& Volume::Library() {
+  static const Functions functions = [] {
     auto& siblings = ProcessObjects::Instance().siblings();
     const std::u16string name = u"libtovrel.so";
-    return Library{siblings.Find<decltype(tvOpenVolume)>(name, "tvOpenVolume"),
-                   siblings.Find<decltype(tvOpenVolumeByName)>(name, "tvOpenVolumeByName"),
-                   siblings.Find<decltype(tvGetVolumeInfo)>(name, "tvGetVolumeInfo"),
-                   siblings.Find<decltype(tvReadVolume)>(name, "tvReadVolume"),
-                   siblings.Find<decltype(tvWriteVolume)>(name, "tvWriteVolume"),
-                   siblings.Find<decltype(tvClose)>(name, "tvClose")};
+    return Functions{siblings.Find<decltype(tvOpenVolume)>(name, "tvOpenVolume"),
+                     siblings.Find<decltype(tvOpenVolumeByName)>(name, "tvOpenVolumeByName"),
+                     siblings.Find<decltype(tvGetVolumeInfo)>(name, "tvGetVolumeInfo"),
+                     siblings.Find<decltype(tvReadVolume)>(name, "tvReadVolume"),
+                     siblings.Find<decltype(tvWriteVolume)>(name, "tvWriteVolume"),
+                     siblings.Find<decltype(tvClose)>(name, "tvClose")};
   }();
-  return library;
+  return functions;
 }
 
 void Volume::Close::operator()(TovrelHandle handle) const {
   using UserMode::Diagnostics::TraceRedirector;
   TraceRedirector& trace = TraceRedirector::Instance();
-  const uint32_t status = Driver().close(handle);
+  const uint32_t status = Library().close(handle);
   if (status && trace.IsEnabled(TraceRedirector::kErrorLevel)) {
     trace.Write({"Error:", __FILE__, __func__, __LINE__},
                 "tvClose: " + std::to_string(status) + "\n");
@@ -86,7 +86,7 @@ Volume::Volume(const std::u16string& name) {
   TovrelHandle handle = nullptr;
   const uint32_t number = VolumeNumber(name);
   uint32_t status =
-      number ? Driver().open_number(number, &handle) : Driver().open_name(name.c_str(), &handle);
+      number ? Library().open_number(number, &handle) : Library().open_name(name.c_str(), &handle);
   if (status == uint32_t{kTovrelNoSuchVolume}) {
     throw Failure(Here(), kNoSuchVolume, u"There is no such a volume ", name, status);
   }
@@ -95,7 +95,7 @@ Volume::Volume(const std::u16string& name) {
 
   TovrelVolumeInfo info = {};
   info.record_size = sizeof(info);
-  status = Driver().get_info(handle, &info);
+  status = Library().get_info(handle, &info);
   const bool usable = std::has_single_bit(info.bytes_per_sector) &&
                       info.bytes_per_sector >= kMinSectorSize && info.sector_count > 0 &&
                       info.sector_count <= ~uint64_t{0} / info.bytes_per_sector;
@@ -129,8 +129,8 @@ void Volume::Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t po
 Common::Error Volume::Transfer(Fdisk::IoOperation operation, uint64_t position, void* buffer,
                                uint32_t count) {
   const bool writes = operation == Fdisk::IoOperation::kWrite;
-  const uint32_t result = writes ? Driver().write(handle_.get(), position, count, buffer)
-                                 : Driver().read(handle_.get(), position, count, buffer);
+  const uint32_t result = writes ? Library().write(handle_.get(), position, count, buffer)
+                                 : Library().read(handle_.get(), position, count, buffer);
   if (!result) return {};
   return Failure(Here(), kCallFailed,
                  writes ? u"Failed to write into device " : u"Failed to read from device ", name_,

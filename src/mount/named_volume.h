@@ -9,7 +9,7 @@
 
 namespace Kernel::Zar::Dll {
 
-// Reaches the volume through the snapshot driver's library, which is loaded when the first one is
+// Reaches the volume through the library tovrel, which is loaded when the first one is
 // opened.
 class Volume : public Fdisk::SimpleDisk {
  public:
@@ -20,12 +20,12 @@ class Volume : public Fdisk::SimpleDisk {
           uint64_t count) override;
 
  private:
-  struct Library;
+  struct Functions;
   struct Close {
     void operator()(TovrelHandle handle) const;
   };
 
-  static const Library& Driver();
+  static const Functions& Library();
   Common::Error Transfer(Fdisk::IoOperation operation, uint64_t position, void* buffer,
                          uint32_t count);
 

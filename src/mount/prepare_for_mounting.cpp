@@ -7,8 +7,8 @@
 #include "kernel/errors/status.h"
 #include "kernel/text/utf.h"
 #include "mount/mount_context.h"
-#include "mount/mount_driver.h"
 #include "mount/named_volume.h"
+#include "mount/preparation.h"
 #include "platform/last_error.h"
 
 namespace {

@@ -1,16 +1,16 @@
 #include "image_engine/repair_partition.h"
 #include "kernel/text/numbers.h"
 #include "mount/archive_files.h"
-#include "mount/driver_errors.h"
 #include "mount/item_partition.h"
-#include "mount/mount_driver.h"
+#include "mount/mount_errors.h"
+#include "mount/preparation.h"
 #include "mount/redirecting_disk.h"
 
 namespace Kernel::Zar::Mount {
 
 namespace {
 
-std::unique_ptr<BackupImageReader> OpenImage(const MountContext& context) {
+std::unique_ptr<BackupImageReader> OpenReader(const MountContext& context) {
   const std::u16string& name = LastArchiveName(context);
   const ArchiveFile file = FindArchiveFile(context, name);
   std::unique_ptr<ri_file> archive;
@@ -59,7 +59,7 @@ void RepairItem(BackupImageReader& image, uint32_t item, const Bitmap& kept_file
 void BuildMountFiles(const MountContext& context) {
   if (!context.WritesToMountFolder()) throw Common::Error(Here(), kInvalidItemFlags);
 
-  const std::unique_ptr<BackupImageReader> image = OpenImage(context);
+  const std::unique_ptr<BackupImageReader> image = OpenReader(context);
   const std::u16string base_name = FindArchiveFile(context, context.archive_names.front()).name;
   const std::unique_ptr<rio_dir> mount_folder = OpenMountFolder(context);
   for (const MountItem& item : context.items) {

@@ -1,4 +1,4 @@
-#include "mount/driver_errors.h"
+#include "mount/mount_errors.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-// What the mount driver itself finds wrong. These errors carry no text of their own.
+// What preparing a mount itself finds wrong. These errors carry no text of their own.
 #pragma once
 
 #include <string_view>
@@ -8,7 +8,7 @@
 namespace Kernel::Zar::Mount {
 
 inline constexpr CodedMessage kImageFailed{0x2500001, 0};           // its cause says why
-inline constexpr CodedMessage kDriverFailed{0x2500002, 0};          // around every other error
+inline constexpr CodedMessage kPreparationFailed{0x2500002, 0};     // around every other error
 inline constexpr CodedMessage kInvalidPartition{0x2500004, 0};      // "PartitionId"
 inline constexpr CodedMessage kCannotOpenArchive{0x2500005, 0};     // "Path"
 inline constexpr CodedMessage kCannotUseMountFolder{0x2500007, 0};  // "Path"

@@ -1,9 +1,9 @@
-#include "mount/mount_driver.h"
+#include "mount/preparation.h"
 
 #include "file_access/control_requests.h"
 #include "fs_drivers/open_driver.h"
 #include "mount/archive_files.h"
-#include "mount/driver_errors.h"
+#include "mount/mount_errors.h"
 
 namespace Kernel::Zar::Mount {
 
@@ -19,7 +19,8 @@ bool ArchiveNeedsMountFiles(const MountContext& context) {
   return summary.status == ArchiveSummary::Status::kContainer;
 }
 
-// All that the call does there goes through one driver: two would not see each other's changes.
+// All that the call does there goes through one file-system driver: two would not see each other's
+// changes.
 void MountVolumeFileSystem(MountContext& context) {
   context.volume_root = TryMountFileSystem(*context.volume, 0, SectorCount(*context.volume));
   if (!context.volume_root) throw Common::Error(Here(), kImageFailed);
@@ -44,7 +45,7 @@ void RunMountPreparation(MountContext& context) {
     }
     if (context.volume_root) FinishVolume(*context.volume_root);
   } catch (const Common::Error& cause) {
-    throw Common::Error(Here(), kDriverFailed).CausedBy(cause);
+    throw Common::Error(Here(), kPreparationFailed).CausedBy(cause);
   }
 }
 
