@@ -105,6 +105,9 @@ class CachedVolume {
 
   // To be called when nothing leads to these sectors any more.
   void ReleaseSectors(uint64_t first, uint64_t count);
+  // To be called before anything leads to these sectors again, if not they are written to first:
+  // afterwards nothing on the device does that an earlier change has undone.
+  void WaitForReleased(uint64_t first, uint64_t count);
 
   // Writes all dirty blocks. Within a change, the volume as it was before the outermost one. Where
   // one fails, nothing is written that has to come after it; all that is not written stays dirty.
@@ -176,7 +179,6 @@ class CachedVolume {
   void StoreMap(const BlockRef& map);
   void WriteInOrder(std::vector<Image> images);
   void Write(std::span<const Image> neighbours);
-  void WaitForReleased(uint64_t first, uint64_t count);
   static void Add(SectorRuns& runs, uint64_t first, uint64_t end);
 
   void BeginWriting(uint64_t sector);

@@ -66,14 +66,23 @@ void AllocationBitmap::SetLimit(uint64_t limit) {
   free_count_ = kNotFound;
 }
 
-std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count) {
+std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple) {
   ForgetIfUndone();
   std::vector<BitRun> runs;
-  while (count > 0) {
-    const BitRun run = FindRun(next_, count);
-    next_ = run.to;
-    if (run.length() == 0) break;
+  for (uint64_t position = next_; count > 0;) {
+    BitRun run = FindRun(position, count);
+    if (position == next_) next_ = run.from;
+    if (run.length() == 0) {
+      if (multiple == 1) break;
+      multiple = 1;
+      position = next_;
+      continue;
+    }
+    position = run.to;
+    run.to -= run.length() % multiple;
+    if (run.length() == 0) continue;
     Change(run, true);
+    if (next_ == run.from) next_ = run.to;
     runs.push_back(run);
     count -= run.length();
   }

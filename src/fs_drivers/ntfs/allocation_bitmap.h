@@ -20,8 +20,9 @@ class AllocationBitmap {
   AllocationBitmap(NTFSDriver& driver, Stream& bits, uint64_t limit = kNotFound,
                    uint64_t first = 0);
 
-  // Up to `count` free units, now in use, in runs. Fewer when there are no more.
-  std::vector<BitRun> Allocate(uint64_t count);
+  // Up to `count` free units, now in use, in runs. Fewer when there are no more. The runs are
+  // multiples of `multiple` as long as there are such.
+  std::vector<BitRun> Allocate(uint64_t count, uint64_t multiple = 1);
 
   void Free(BitRun run);
   uint64_t CountFree();

@@ -54,26 +54,30 @@ bool BaseFileRecord::Replace(const Place& place, std::span<const uint8_t> attrib
 
 void BaseFileRecord::Insert(std::span<const uint8_t> attribute) {
   LoadAll();
-  while (!Record(number_).InsertSorted(attribute, driver_.upcase())) {
-    MakeRoom(number_, attribute.size());
-  }
-  Store(number_);
-  if (Attribute(const_cast<uint8_t*>(attribute.data())).type() != AttributeType::kAttributeList) {
-    Arranged();
-  }
+  Together([&] {
+    while (!Record(number_).InsertSorted(attribute, driver_.upcase())) {
+      MakeRoom(number_, attribute.size());
+    }
+    Store(number_);
+    if (Attribute(const_cast<uint8_t*>(attribute.data())).type() != AttributeType::kAttributeList) {
+      Arranged();
+    }
+  });
 }
 
 void BaseFileRecord::RemoveAt(const Place& place) {
   const FileRecord record = Record(place.record);
-  record.Remove(place.attribute);
-  const bool is_empty = !(record.attributes().begin() != record.attributes().end());
-  if (is_empty && place.record != number_) {
-    driver_.mft().Free(place.record);
-    records_.erase(place.record);
-  } else {
-    Store(place.record);
-  }
-  Arranged();
+  Together([&] {
+    record.Remove(place.attribute);
+    const bool is_empty = !(record.attributes().begin() != record.attributes().end());
+    if (is_empty && place.record != number_) {
+      unsaved_.emptied.push_back(place.record);
+      records_.erase(place.record);
+    } else {
+      Store(place.record);
+    }
+    Arranged();
+  });
 }
 
 void BaseFileRecord::RemovePiece(AttributeType type, std::u16string_view name, uint64_t first_vcn) {
@@ -83,8 +87,10 @@ void BaseFileRecord::RemovePiece(AttributeType type, std::u16string_view name, u
 
 void BaseFileRecord::AddPiece(std::span<const uint8_t> attribute) {
   LoadAll();
-  NewExtension({{attribute.begin(), attribute.end()}});
-  Arranged();
+  Together([&] {
+    NewExtension({{attribute.begin(), attribute.end()}});
+    Arranged();
+  });
 }
 
 // --- Making room --------------------------------------------------------------------------------
@@ -112,21 +118,34 @@ void BaseFileRecord::MakeRoom(uint64_t record, uint32_t needed) {
 }
 
 void BaseFileRecord::MakeNonResident(const Place& place) {
+  const Attribute old = place.attribute;
+  const auto record = PutIntoClusters(old.type(), old.name(), old.value());
+  if (!record) Fail(Here(), file_errors::kDiskFull);
+  const uint32_t more = record->size() > old.length() ? record->size() - old.length() : 0;
+  if (more > 0 && !HasRoomFor(place, more)) {
+    FreeClustersOf(Attribute(const_cast<uint8_t*>(record->data())));
+    return MakeRoom(place.record, more);
+  }
+  const auto stream = streams_.find({old.type(), old.name()});
+  if (stream != streams_.end()) stream->second->Forget();
+  Together([&] {
+    WaitForBlocks();
+    if (!Replace(place, *record)) Fail(Here(), file_errors::kDiskFull);
+  });
+}
+
+std::optional<std::vector<uint8_t>> BaseFileRecord::PutIntoClusters(
+    AttributeType type, std::u16string_view name, std::span<const uint8_t> value) {
   using namespace attribute;
-  const std::span<const uint8_t> value = place.attribute.value();
   const uint64_t cluster = driver_.ClusterSize();
   const uint64_t clusters = DivideUp(value.size(), cluster);
   RunList runs;
   for (const BitRun& run : driver_.AllocateClusters(clusters)) runs.Append(run.from, run.length());
-  if (runs.end_vcn() < clusters) Fail(Here(), file_errors::kDiskFull);
-
-  std::vector<uint8_t> record =
-      MakeNonResidentAttribute(place.attribute.type(), place.attribute.name(), runs);
-  if (record.size() > place.attribute.length() &&
-      !HasRoomFor(place, record.size() - place.attribute.length())) {
+  if (runs.end_vcn() < clusters) {
     driver_.FreeClusters(runs);
-    return MakeRoom(place.record, record.size() - place.attribute.length());
+    return std::nullopt;
   }
+  std::vector<uint8_t> record = MakeNonResidentAttribute(type, name, runs);
   kAllocatedSize.Set(record.data(), clusters * cluster);
   kDataSize.Set(record.data(), value.size());
   kInitializedSize.Set(record.data(), value.size());
@@ -136,18 +155,24 @@ void BaseFileRecord::MakeNonResident(const Place& place) {
                          value.subspan(offset, std::min<size_t>(cluster, value.size() - offset)),
                          /*keep_rest=*/false);
   }
-  const auto stream = streams_.find({place.attribute.type(), place.attribute.name()});
-  if (stream != streams_.end()) stream->second->Forget();
-  if (!Replace(place, record)) Fail(Here(), file_errors::kDiskFull);
+  return record;
+}
+
+void BaseFileRecord::FreeClustersOf(Attribute attribute) {
+  const auto runs = attribute.ReadRuns(driver_.geometry().ClusterCount());
+  RequireSound(runs.has_value(), Here());
+  driver_.FreeClusters(*runs);
 }
 
 void BaseFileRecord::MoveOut(const Place& place) {
   if (IsMft() && place.attribute.type() == AttributeType::kData) return SplitMftData(place);
   const std::span<const uint8_t> record = place.attribute.record();
-  NewExtension({{record.begin(), record.end()}});
-  Record(place.record).Remove(place.attribute);
-  Store(place.record);
-  Arranged();
+  Together([&] {
+    NewExtension({{record.begin(), record.end()}});
+    Record(place.record).Remove(place.attribute);
+    Store(place.record);
+    Arranged();
+  });
 }
 
 // The records of the system's own files must be found through the first record alone.
@@ -161,9 +186,11 @@ void BaseFileRecord::SplitMftData(const Place& place) {
 
   const uint8_t* first = place.attribute.bytes();
   const auto kept = MakeNonResidentAttribute(AttributeType::kData, {}, *runs, first);
-  NewExtension({MakeNonResidentAttribute(AttributeType::kData, {}, rest, first)});
-  if (!Replace(place, kept)) Fail(Here(), file_errors::kDiskFull);
-  Arranged();
+  Together([&] {
+    NewExtension({MakeNonResidentAttribute(AttributeType::kData, {}, rest, first)});
+    if (!Replace(place, kept)) Fail(Here(), file_errors::kDiskFull);
+    Arranged();
+  });
 }
 
 // Moves the rear half of a record's attributes to a new one.
@@ -187,10 +214,12 @@ void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
     if (first_moved) moved.emplace_back(each.record().begin(), each.record().end());
   }
   if (!first_moved) Fail(Here(), file_errors::kNoMemory);
-  NewExtension(moved);
-  for (size_t i = 0; i < moved.size(); ++i) record.Remove(*first_moved);
-  Store(number);
-  Arranged();
+  Together([&] {
+    NewExtension(moved);
+    for (size_t i = 0; i < moved.size(); ++i) record.Remove(*first_moved);
+    Store(number);
+    Arranged();
+  });
 }
 
 void BaseFileRecord::NewExtension(const std::vector<std::vector<uint8_t>>& attributes) {
@@ -201,8 +230,8 @@ void BaseFileRecord::NewExtension(const std::vector<std::vector<uint8_t>>& attri
   for (const std::vector<uint8_t>& attribute : attributes) {
     if (!record.Insert(attribute)) Fail(Here(), file_errors::kDiskFull);
   }
-  driver_.mft().Write(fresh.number, fresh.bytes);
   records_[fresh.number] = std::move(fresh.bytes);
+  unsaved_.added.push_back(fresh.number);
 }
 
 // --- The list -----------------------------------------------------------------------------------
@@ -240,13 +269,34 @@ void BaseFileRecord::Arranged() {
       list_moved_on_ = false;
       const std::vector<uint8_t> value = MakeAttributeList(*list_);
       if (value.size() > kLargestList) Fail(Here(), file_errors::kDiskFull);
-      Require(AttributeType::kAttributeList).SetValue(value);
+      StoreList(value);
     }
   } catch (...) {
     saving_list_ = false;
     throw;
   }
   saving_list_ = false;
+}
+
+// A list in clusters is replaced by another one there: it holds until the first record leads to the
+// new one. On a full volume it is overwritten.
+void BaseFileRecord::StoreList(std::span<const uint8_t> value) {
+  Stream& list = Require(AttributeType::kAttributeList);
+  const Place place = *Find(AttributeType::kAttributeList, {});
+  const auto record = place.attribute.resident()
+                          ? std::nullopt
+                          : PutIntoClusters(AttributeType::kAttributeList, {}, value);
+  if (!record) return list.SetValue(value);
+  const std::span<const uint8_t> present = place.attribute.record();
+  std::vector<uint8_t> old(present.begin(), present.end());
+  if (Replace(place, *record)) {
+    FreeClustersOf(Attribute(old.data()));
+    WaitForBlocks();
+  } else {
+    FreeClustersOf(Attribute(const_cast<uint8_t*>(record->data())));
+    list_moved_on_ = true;
+  }
+  list.Forget();
 }
 
 }  // namespace ntfs

@@ -42,6 +42,7 @@ BaseFileRecord::~BaseFileRecord() {
 
 void BaseFileRecord::Refresh() {
   if (undone_ == driver_.undone()) return;
+  RequireSound(together_ == 0, Here());  // what is not stored yet would be lost
   std::vector<uint8_t> bytes = driver_.mft().Read(number_);
   undone_ = driver_.undone();
   records_.clear();
@@ -77,10 +78,61 @@ FileRecord BaseFileRecord::Record(uint64_t number) {
   std::vector<uint8_t> bytes = driver_.mft().Read(number);
   const FileRecord record(bytes);
   RequireSound(record.in_use() && record.base_reference() == reference(), Here());
-  return FileRecord(records_[number] = std::move(bytes));
+  records_[number] = std::move(bytes);
+  DropUnlisted(number);
+  return FileRecord(records_.at(number));
 }
 
-void BaseFileRecord::Store(uint64_t record) { driver_.mft().Write(record, records_.at(record)); }
+// Attributes that have moved to another record may still be in the old one as well, when the device
+// died in between.
+void BaseFileRecord::DropUnlisted(uint64_t number) {
+  const FileRecord record(records_.at(number));
+  const auto is_listed = [&](Attribute attribute) {
+    if (attribute.type() == AttributeType::kAttributeList) return true;
+    return std::ranges::any_of(*list_, [&](const AttributeListEntry& entry) {
+      return RecordNumber(entry.reference) == number && entry.type == attribute.type() &&
+             entry.id == attribute.id();
+    });
+  };
+  for (auto each = record.attributes().begin(); each != record.attributes().end();) {
+    is_listed(*each) ? void(++each) : record.Remove(*each);
+  }
+}
+
+void BaseFileRecord::Store(uint64_t record) {
+  if (together_ > 0) {
+    unsaved_.changed.insert(record);
+  } else {
+    driver_.mft().Write(record, records_.at(record));
+  }
+}
+
+void BaseFileRecord::StoreAll() {
+  Unsaved unsaved = std::exchange(unsaved_, {});
+  bool is_first = !unsaved.wait_for_blocks;
+  const auto next_step = [&] {
+    if (!is_first) driver_.KeepOrder();
+    is_first = false;
+  };
+  const auto store = [&](uint64_t number) {
+    unsaved.changed.erase(number);
+    driver_.mft().Write(number, records_.at(number));
+  };
+  for (const uint64_t number : unsaved.emptied) {
+    unsaved.changed.erase(number);
+    std::erase(unsaved.added, number);
+  }
+  if (!unsaved.added.empty()) next_step();
+  for (const uint64_t number : unsaved.added) store(number);
+  if (unsaved.changed.contains(number_)) {
+    next_step();
+    store(number_);
+  }
+  if (!unsaved.changed.empty()) next_step();
+  while (!unsaved.changed.empty()) store(*unsaved.changed.begin());
+  if (!unsaved.emptied.empty()) next_step();
+  for (const uint64_t number : unsaved.emptied) driver_.mft().Free(number);
+}
 
 void BaseFileRecord::LoadList() {
   Refresh();
@@ -89,6 +141,7 @@ void BaseFileRecord::LoadList() {
     const std::vector<uint8_t> value = list->ReadAll(kLargestList);
     list_ = ParseAttributeList(value);
     if (!list_ || list_->empty()) Fail(Here(), file_errors::kFileCorrupted);
+    DropUnlisted(number_);
   }
   list_known_ = true;
 }
@@ -222,11 +275,7 @@ void BaseFileRecord::Remove(AttributeType type, std::u16string_view name) {
   const std::vector<uint64_t> pieces = PiecesOf(type, name);
   for (auto vcn = pieces.rbegin(); vcn != pieces.rend(); ++vcn) {
     const Place place = *Find(type, name, *vcn);
-    if (!place.attribute.resident()) {
-      const auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
-      RequireSound(runs.has_value(), Here());
-      driver_.FreeClusters(*runs);
-    }
+    if (!place.attribute.resident()) FreeClustersOf(place.attribute);
     RemoveAt(place);
   }
   const auto stream = streams_.find({type, std::u16string(name)});
@@ -336,8 +385,10 @@ void BaseFileRecord::Free() {
       if (runs) driver_.FreeClusters(*runs);
     }
   }
+  driver_.mft().Free(number_);
+  if (records_.size() > 1) driver_.KeepOrder();
   for (auto& [number, bytes] : records_) {
-    driver_.mft().Free(number);
+    if (number != number_) driver_.mft().Free(number);
     file_record::kFlags.Set(bytes.data(), 0);
   }
 }

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -84,6 +85,22 @@ class BaseFileRecord {
   std::vector<uint64_t> PiecesOf(AttributeType type, std::u16string_view name);
   void Store(uint64_t record);  // after its bytes were changed
 
+  // The file's records as they are after all of `steps`, each stored once: new ones before the
+  // first record, whose list names them, and then those that gave attributes away.
+  template <typename Steps>
+  void Together(Steps steps) {
+    ++together_;
+    try {
+      steps();
+    } catch (...) {
+      if (--together_ == 0) unsaved_ = {};
+      throw;
+    }
+    if (--together_ == 0) StoreAll();
+  }
+  // To be called there when the records lead to blocks that were just written.
+  void WaitForBlocks() { unsaved_.wait_for_blocks = true; }
+
   // The longest attribute record that a file record can hold.
   uint32_t LargestAttribute() const;
   // Gives an attribute another length. False when room had to be made for it, by which everything
@@ -103,8 +120,10 @@ class BaseFileRecord {
   bool IsMft() const { return number_ == 0; }
   FileRecord Record(uint64_t number);
   void Refresh();
+  void StoreAll();
   void LoadList();
   void LoadAll();
+  void DropUnlisted(uint64_t record);
   Place Resolve(const AttributeListEntry& entry);
   std::vector<Place> Places();  // of all attributes, without the list itself
 
@@ -116,6 +135,11 @@ class BaseFileRecord {
   void Split(uint64_t record, uint32_t needed);
   void NewExtension(const std::vector<std::vector<uint8_t>>& attributes);
   void Arranged();
+  void StoreList(std::span<const uint8_t> value);
+  // The record of an attribute whose value now lies in new clusters; null when there are too few.
+  std::optional<std::vector<uint8_t>> PutIntoClusters(AttributeType type, std::u16string_view name,
+                                                      std::span<const uint8_t> value);
+  void FreeClustersOf(Attribute attribute);
   std::vector<AttributeListEntry> MakeList();
   void SetLinkCount(uint16_t count);
   void LeaveTables();
@@ -129,6 +153,17 @@ class BaseFileRecord {
   bool saving_list_ = false;
   bool list_moved_on_ = false;  // while it was being saved
   uint64_t undone_;
+
+  // What Together() still has to store.
+  struct Unsaved {
+    std::set<uint64_t> changed;
+    std::vector<uint64_t> added;
+    std::vector<uint64_t> emptied;
+    bool wait_for_blocks = false;
+  };
+  Unsaved unsaved_;
+  uint32_t together_ = 0;  // calls that are under way
+
   std::map<std::pair<AttributeType, std::u16string>, std::unique_ptr<Stream>> streams_;
 };
 

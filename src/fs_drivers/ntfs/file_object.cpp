@@ -83,7 +83,8 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
   } else {
     record->Create(AttributeType::kData);
   }
-  parent.Add(record->reference(), value);  // last: what a folder leads to is whole at any time
+  driver.KeepOrder();
+  parent.Add(record->reference(), value);
   return object;
 }
 
@@ -192,6 +193,7 @@ void NTFSFileObject::SetSecurity(std::span<const uint8_t> descriptor) {
     std::vector<uint8_t> value = ReadStandardInformation();
     value.resize(std::max<size_t>(value.size(), info::kSize));
     info::kSecurityId.Set(value.data(), driver_.GetSecureFile()->GetSecurityId(descriptor));
+    driver_.KeepOrder();
     record_->Require(AttributeType::kStandardInformation).SetValue(value);
   });
 }

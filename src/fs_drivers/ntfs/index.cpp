@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
@@ -21,6 +22,19 @@ bool HasSoundNames(std::vector<uint8_t>& node) {
     if (!IsSoundFileName(entry.key())) return false;
   }
   return true;
+}
+
+// The entry and all behind it go; what it leads to is now behind the others.
+void EndNodeAt(std::vector<uint8_t>& node, IndexEntry entry) {
+  const bool has_child = entry.has_child();
+  const uint64_t child = has_child ? entry.child() : 0;
+  const size_t offset = entry.bytes() - node.data();
+  std::fill(node.begin() + offset, node.end(), 0);
+  index_entry::kLength.Set(entry.bytes(), index_entry::kKey + (has_child ? 8 : 0));
+  index_entry::kFlags.Set(entry.bytes(),
+                          index_entry::kIsLast | (has_child ? index_entry::kHasChild : 0));
+  if (has_child) entry.set_child(child);
+  index_node::kUsed.Set(node.data(), offset + entry.length());
 }
 
 }  // namespace
@@ -44,7 +58,7 @@ std::span<const uint8_t> IndexCursor::data() const {
 // A tree in which a node is met twice has no end.
 void IndexCursor::Enter(uint64_t vcn) {
   RequireSound(vcn == Index::kRoot || ++entered_ <= index_->RecordCount(), Here());
-  path_.push_back(index_->Read(vcn));
+  path_.push_back(index_->ReadBelow(path_, vcn));
 }
 
 void IndexCursor::DescendToFirst() {
@@ -56,10 +70,17 @@ void IndexCursor::LeaveEnds() {
 }
 
 void IndexCursor::Next() {
-  Node& node = path_.back();
-  node.entry += entry().length();
-  DescendToFirst();
-  LeaveEnds();
+  const auto move = [&] {
+    path_.back().entry += entry().length();
+    DescendToFirst();
+    LeaveEnds();
+  };
+  const IndexEntry next = entry().next();
+  if (!next.is_last() && !next.has_child()) return move();
+  // One that was on its way from a node to the one below is in both.
+  std::vector<uint8_t> before(entry().bytes(), next.bytes());
+  do move();
+  while (valid() && index_->AreSame(entry(), IndexEntry(before.data())));
 }
 
 // --- Reading ------------------------------------------------------------------------------------
@@ -106,6 +127,34 @@ Index::Node Index::Read(uint64_t vcn) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
   node.entry = index_node::kFirstEntry.Get(node.bytes.data());
+  return node;
+}
+
+// Whether both are the entry of one name, whose times and sizes may differ, or of one key.
+bool Index::AreSame(IndexEntry a, IndexEntry b) const {
+  const size_t from = collation_ == index_root::kByFileName ? file_name::kLength.offset : 0;
+  return a.reference() == b.reference() &&
+         std::ranges::equal(a.key().subspan(from), b.key().subspan(from));
+}
+
+// The node to which the entry at the end of `path` leads. What does not come before that entry has
+// moved up or on, though this node was not stored since.
+Index::Node Index::ReadBelow(const Path& path, uint64_t vcn) {
+  Node node = Read(vcn);
+  const auto above = std::ranges::find_if(path.rbegin(), path.rend(),
+                                          [](const Node& each) { return !At(each).is_last(); });
+  if (above == path.rend()) return node;
+  const IndexEntry limit = At(*above);
+  std::optional<IndexEntry> last;
+  for (IndexEntry each = At(node); !each.is_last(); each = each.next()) last = each;
+  if (!last || order_(last->key(), limit.key()) < 0) return node;
+
+  for (IndexEntry each = At(node); !each.is_last(); each = each.next()) {
+    if (order_(each.key(), limit.key()) > 0 || AreSame(each, limit)) {
+      EndNodeAt(node.bytes, each);
+      break;
+    }
+  }
   return node;
 }
 

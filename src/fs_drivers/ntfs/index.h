@@ -4,6 +4,9 @@
 //   IndexCursor entry = index.Find(key);             // the first entry not before the key
 //   for (; entry.valid(); entry.Next()) ... entry.key() ...
 //
+// An entry that moves to another node is there before it leaves the old one. When the device dies
+// in between, who reads sees it once, and the next change of the old node takes it out.
+//
 // Nothing of it is kept in memory between calls but by cursors, which hold copies of the nodes that
 // lead to their entry. A cursor must not be used after its index was changed.
 #pragma once
@@ -98,6 +101,8 @@ class Index {
   };
 
   Node Read(uint64_t vcn);
+  Node ReadBelow(const Path& path, uint64_t vcn);
+  bool AreSame(IndexEntry a, IndexEntry b) const;
   uint64_t RecordCount();
   IndexCursor Descend(std::span<const uint8_t> key);
 
@@ -105,17 +110,18 @@ class Index {
   void StoreRoot(const Bytes& node);
   uint64_t NewRecord();
   void FreeRecord(uint64_t vcn);
+  void Settle();
   Node EmptyRecord(uint64_t vcn) const;
 
   void InsertAt(Path path, Bytes entry);
-  bool InsertIntoRoot(Node& root, const Bytes& entry);
-  void PushRootDown(Node& root);
+  bool HasRootRoomFor(const Node& root, const Bytes& entry);
+  Node PushRootDown(Node& root);
   Bytes Split(Node& node, const Bytes& entry, uint64_t& upper);
   enum class LeafPlace { kFirst, kLast };
   void DescendToLeaf(Path& path, LeafPlace place);
   void RemoveInner(Path path);
+  void ReplaceInner(Path path, const Bytes& by);
   void ReleaseEmpty(Path path);
-  void Settle();
 
   NTFSDriver& driver_;
   BaseFileRecord& file_;
@@ -124,11 +130,6 @@ class Index {
   const Order order_;
   Stream& root_;
   Shape shape_;
-
-  // Of the present change: nodes whose entries moved to others, and records without any. See
-  // Settle().
-  std::vector<uint64_t> givers_;
-  std::vector<uint64_t> released_;
 };
 
 // The order of a folder's entries: their names without regard to case.

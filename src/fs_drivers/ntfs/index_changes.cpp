@@ -64,6 +64,21 @@ Bytes EntriesOf(const Bytes& node) {
   return {node.begin() + FirstOf(node), node.begin() + Used(node)};
 }
 
+// The node's entries with one more at that offset.
+Bytes WithEntry(const Bytes& node, uint32_t offset, const Bytes& entry) {
+  Bytes entries = EntriesOf(node);
+  entries.insert(entries.begin() + offset - FirstOf(node), entry.begin(), entry.end());
+  return entries;
+}
+
+bool HasRoomFor(const Bytes& node, const Bytes& entry) {
+  return Used(node) + entry.size() <= node.size();
+}
+
+void InsertInto(Bytes& node, uint32_t offset, const Bytes& entry) {
+  SetEntries(node, WithEntry(node, offset, entry));
+}
+
 bool HasEntries(const Bytes& node) {
   return !IndexEntry(const_cast<uint8_t*>(node.data()) + FirstOf(node)).is_last();
 }
@@ -159,7 +174,9 @@ uint64_t Index::NewRecord() {
   Bytes record(shape_.record_size);
   FormatIndexRecord(record, vcn);
   AddUpdateSequence(record);
-  records.WriteAll(record.data(), taken[0].from * shape_.record_size, record.size());
+  const uint64_t offset = taken[0].from * shape_.record_size;
+  if (records.GetSize() < offset + record.size()) records.SetSize(offset + record.size());
+  records.WriteAll(record.data(), offset, record.size());
   return vcn;
 }
 
@@ -175,20 +192,6 @@ Index::Node Index::EmptyRecord(uint64_t vcn) const {
   return {vcn, Bytes(record.begin() + index_record::kNode, record.end()), 0};
 }
 
-// Entries that move from node to node must be on the device at any time. So the nodes that gave
-// some away are written behind those that took them, the upper ones first, and all that before a
-// later change can turn the order around.
-void Index::Settle() {
-  const std::vector<uint64_t> givers = std::exchange(givers_, {});
-  const std::vector<uint64_t> released = std::exchange(released_, {});
-  if (givers.empty() && released.empty()) return;
-  for (auto vcn = givers.rbegin(); vcn != givers.rend(); ++vcn) {
-    if (std::ranges::find(released, *vcn) == released.end()) Store(Read(*vcn));
-  }
-  driver_.StoreSteps();
-  for (const uint64_t vcn : released) FreeRecord(vcn);
-}
-
 // --- Coming -------------------------------------------------------------------------------------
 
 void Index::Insert(Bytes entry) {
@@ -197,83 +200,89 @@ void Index::Insert(Bytes entry) {
   if (same.valid() && order_(same.key(), key) == 0) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
-  givers_.clear();  // of a change that failed
-  released_.clear();
   InsertAt(Descend(key).path_, std::move(entry));
-  Settle();
 }
+
+// Entries have moved between nodes, and later changes of one node rely on all being on the device.
+void Index::Settle() { driver_.StoreSteps(); }
 
 // Puts the entry in front of the one at the end of `path`. A node without room is split, and the
-// entry between its halves goes up.
+// entry between its halves goes up. New nodes are stored first, then the one that takes an entry,
+// and from there down those that gave some away.
 void Index::InsertAt(Path path, Bytes entry) {
+  Path givers;
+  uint64_t upper = 0;  // the new half of the last one
   for (;;) {
+    if (path.back().vcn == kRoot && !HasRootRoomFor(path.back(), entry)) {
+      Node child = PushRootDown(path.back());
+      path.push_back(std::move(child));
+    }
     Node& node = path.back();
-    if (node.vcn == kRoot) {
-      if (InsertIntoRoot(node, entry)) return;
-      // The root's entries are now in a record, to which it points.
-      const uint32_t distance = node.entry - FirstOf(node.bytes);
-      PushRootDown(node);
-      path.push_back(Read(At(node).child()));
-      path.back().entry += distance;
-      continue;
+    if (!givers.empty()) At(node).set_child(upper);
+    if (node.vcn == kRoot || HasRoomFor(node.bytes, entry)) {
+      if (!givers.empty()) driver_.KeepOrder();
+      if (node.vcn == kRoot) node.bytes.resize(Used(node.bytes) + entry.size());
+      InsertInto(node.bytes, node.entry, entry);
+      Store(node);
+      break;
     }
-    if (Used(node.bytes) + entry.size() <= node.bytes.size()) {
-      Bytes entries = EntriesOf(node.bytes);
-      entries.insert(entries.begin() + node.entry - FirstOf(node.bytes), entry.begin(),
-                     entry.end());
-      SetEntries(node.bytes, entries);
-      return Store(node);
-    }
-    uint64_t upper = 0;
     entry = Split(node, entry, upper);
+    givers.push_back(std::move(node));
     path.pop_back();
-    At(path.back()).set_child(upper);
   }
+  for (auto giver = givers.rbegin(); giver != givers.rend(); ++giver) {
+    driver_.KeepOrder();
+    Store(*giver);
+  }
+  if (!givers.empty()) Settle();
 }
 
-// False when the root is so large that it rather moves than that others make room for it.
-bool Index::InsertIntoRoot(Node& root, const Bytes& entry) {
+// Rather than that others make room for a large root, it moves.
+bool Index::HasRootRoomFor(const Node& root, const Bytes& entry) {
   const BaseFileRecord::Place place = *file_.Find(AttributeType::kIndexRoot, name_);
   const uint64_t size = index_root::kNode + Used(root.bytes) + entry.size();
   const uint32_t offset = attribute::kValueOffset.Get(place.attribute.bytes());
-  const bool has_room = file_.HasRoomFor(place, entry.size());
-  if (!has_room && (file_.IsLarge(place.attribute) || offset + size > file_.LargestAttribute())) {
-    return false;
-  }
-  root.bytes.resize(Used(root.bytes));
-  root.bytes.insert(root.bytes.begin() + root.entry, entry.begin(), entry.end());
-  index_node::kUsed.Set(root.bytes.data(), root.bytes.size());
-  Store(root);
-  return true;
+  return file_.HasRoomFor(place, entry.size()) ||
+         (!file_.IsLarge(place.attribute) && offset + size <= file_.LargestAttribute());
 }
 
-void Index::PushRootDown(Node& root) {
+// The root's entries go to a new node, to which it then points.
+Index::Node Index::PushRootDown(Node& root) {
   const Bytes entries = EntriesOf(root.bytes);
-  uint64_t child = 0;
-  const auto point_to_child = [&] {
+  const uint32_t distance = root.entry - FirstOf(root.bytes);
+  const auto point_to = [&](uint64_t child) {
     root.bytes.resize(index_node::kHeader + index_entry::kKey + kChild);
     index_node::kFirstEntry.Set(root.bytes.data(), index_node::kHeader);
     SetEntries(root.bytes, EndEntry(&child));
     root.entry = index_node::kHeader;
     Store(root);
   };
-  point_to_child();  // first, for the new attributes need the room
-  child = NewRecord();
-  Node node = EmptyRecord(child);
-  if (FirstOf(node.bytes) + entries.size() > node.bytes.size()) {
-    Fail(Here(), file_errors::kDiskFull);
-  }
-  SetEntries(node.bytes, entries);
-  Store(node);
-  point_to_child();
-  givers_.push_back(kRoot);
+  const bool is_first = !file_.Open(AttributeType::kIndexAllocation, name_);
+  uint64_t vcn = is_first ? 0 : NewRecord();
+  Node node;
+  file_.Together([&] {
+    if (is_first) {
+      point_to(0);  // the new attributes need the room
+      vcn = NewRecord();
+    }
+    node = EmptyRecord(vcn);
+    if (FirstOf(node.bytes) + entries.size() > node.bytes.size()) {
+      Fail(Here(), file_errors::kDiskFull);
+    }
+    SetEntries(node.bytes, entries);
+    Store(node);
+    file_.WaitForBlocks();
+    point_to(vcn);
+  });
+  Settle();
+  node.entry = FirstOf(node.bytes) + distance;
+  return node;
 }
 
-// Moves the upper half of a node, with `entry` in its place, to a new one. Answers the entry
-// between the halves, which points to the lower one.
+// Moves the upper half of a node, with `entry` in its place, to a new one. The node itself is not
+// stored yet. Answers the entry between the halves, which points to the lower one.
 Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
-  Bytes entries = EntriesOf(node.bytes);
-  entries.insert(entries.begin() + node.entry - FirstOf(node.bytes), entry.begin(), entry.end());
+  Bytes entries = WithEntry(node.bytes, node.entry, entry);
 
   uint32_t middle = 0;
   for (uint32_t next = 0;; next += IndexEntry(&entries[next]).length()) {
@@ -300,8 +309,6 @@ Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
   SetEntries(sibling.bytes, higher);
   SetEntries(node.bytes, lower);
   Store(sibling);
-  Store(node);
-  givers_.push_back(node.vcn);
   return WithChild(median, node.vcn);
 }
 
@@ -317,24 +324,25 @@ void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
 }
 
 void Index::Remove(const IndexCursor& entry) {
-  givers_.clear();  // of a change that failed
-  released_.clear();
   Path path = entry.path_;
-  if (At(path.back()).has_child()) {
-    RemoveInner(std::move(path));
-  } else {
-    Erase(path.back().bytes, path.back().entry);
-    Store(path.back());
-    if (path.size() > 1 && !HasEntries(path.back().bytes)) ReleaseEmpty(std::move(path));
+  Node& node = path.back();
+  if (!At(node).has_child()) {
+    Erase(node.bytes, node.entry);
+    return path.size() == 1 || HasEntries(node.bytes) ? Store(node) : ReleaseEmpty(std::move(path));
   }
-  Settle();
+  const Bytes removed = CopyOf(At(node));
+  const IndexEntry same(const_cast<uint8_t*>(removed.data()));
+  RemoveInner(std::move(path));
+  // One that was on its way from a node to the one below is in both.
+  const IndexCursor next = Find(same.key());
+  if (next.valid() && AreSame(next.entry(), same)) Remove(next);
 }
 
 // From the entry at the end of `path` to the first or the last place of the leaf below it.
 void Index::DescendToLeaf(Path& path, LeafPlace place) {
   while (At(path.back()).has_child()) {
     RequireSound(path.size() <= RecordCount(), Here());
-    path.push_back(Read(At(path.back()).child()));
+    path.push_back(ReadBelow(path, At(path.back()).child()));
     Node& node = path.back();
     while (place == LeafPlace::kLast && !At(node).is_last()) node.entry += At(node).length();
   }
@@ -344,56 +352,79 @@ void Index::DescendToLeaf(Path& path, LeafPlace place) {
 void Index::RemoveInner(Path path) {
   Path to_leaf = path;
   DescendToLeaf(to_leaf, LeafPlace::kLast);
-  Node leaf = std::move(to_leaf.back());
-  RequireSound(HasEntries(leaf.bytes), Here());
-  leaf.entry = LastEntry(leaf.bytes);
-  const Bytes replacement = CopyOf(At(leaf));
-  Erase(leaf.bytes, leaf.entry);
-  Store(leaf);
-  givers_.push_back(leaf.vcn);
+  const Bytes& leaf = to_leaf.back().bytes;
+  RequireSound(HasEntries(leaf), Here());
+  const Bytes replacement = CopyOf(IndexEntry(const_cast<uint8_t*>(&leaf[LastEntry(leaf)])));
+  ReplaceInner(std::move(path), replacement);
 
-  const uint64_t child = At(path.back()).child();
-  Erase(path.back().bytes, path.back().entry);
-  InsertAt(std::move(path), WithChild(replacement, child));
-  if (HasEntries(leaf.bytes)) return;
-
+  // From above, the leaf now looks as it shall be.
   const auto key = IndexEntry(const_cast<uint8_t*>(replacement.data())).key();
   IndexCursor moved = Find(key);
   while (moved.valid() && !std::ranges::equal(moved.key(), key)) moved.Next();
   if (moved.valid()) DescendToLeaf(moved.path_, LeafPlace::kLast);
-  if (!moved.valid() || moved.path_.back().vcn != leaf.vcn) {
+  if (!moved.valid() || moved.path_.back().vcn != to_leaf.back().vcn) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
-  ReleaseEmpty(std::move(moved.path_));
+  if (!HasEntries(moved.path_.back().bytes)) return ReleaseEmpty(std::move(moved.path_));
+  Store(moved.path_.back());
+  Settle();
 }
 
-// The node at the end of `path` has no entry left. The one that points to it moves into the leaf
-// next to it: its key would not tell where, as names may differ in letter case alone.
+// What comes next may take `by` from where it was.
+void Index::ReplaceInner(Path path, const Bytes& by) {
+  Node& node = path.back();
+  const uint64_t child = At(node).child();
+  Erase(node.bytes, node.entry);
+  InsertAt(std::move(path), WithChild(by, child));
+  driver_.KeepOrder();
+}
+
+// The leaf at the end of `path` has no entry left, and is not stored yet. The entry that points to
+// it moves into the leaf next to it: its key would not tell where, as names may differ in letter
+// case alone. When there is no room, the leaf stays and gets that entry, whose place one of the
+// neighbour's takes.
 void Index::ReleaseEmpty(Path path) {
-  released_.push_back(path.back().vcn);
-  path.pop_back();
+  Node leaf = path.back();
+  std::vector<uint64_t> released;
+  do {
+    released.push_back(path.back().vcn);
+    path.pop_back();
+  } while (!HasEntries(path.back().bytes) && path.back().vcn != kRoot);
+
   Node& parent = path.back();
   if (!HasEntries(parent.bytes)) {
-    if (parent.vcn != kRoot) return ReleaseEmpty(std::move(path));
     parent.bytes.resize(index_node::kHeader + index_entry::kKey);
     index_node::kFirstEntry.Set(parent.bytes.data(), index_node::kHeader);
     SetEntries(parent.bytes, EndEntry(nullptr));
-    return Store(parent);
-  }
-  LeafPlace place = LeafPlace::kFirst;
-  if (At(parent).is_last()) {
+  } else {
+    const bool is_last = At(parent).is_last();
+    const uint32_t next = parent.entry + At(parent).length();
+    if (is_last) parent.entry = LastEntry(parent.bytes);
+    const Bytes moved = WithoutChild(CopyOf(At(parent)));
+    Path to_neighbour = path;
+    if (!is_last) to_neighbour.back().entry = next;
+    DescendToLeaf(to_neighbour, is_last ? LeafPlace::kLast : LeafPlace::kFirst);
+    Node& neighbour = to_neighbour.back();
+    if (!HasRoomFor(neighbour.bytes, moved)) {
+      InsertInto(leaf.bytes, FirstOf(leaf.bytes), moved);
+      Store(leaf);
+      driver_.KeepOrder();
+      neighbour.entry = is_last ? LastEntry(neighbour.bytes) : FirstOf(neighbour.bytes);
+      ReplaceInner(std::move(path), CopyOf(At(neighbour)));
+      Erase(neighbour.bytes, neighbour.entry);
+      Store(neighbour);
+      return Settle();
+    }
+    InsertInto(neighbour.bytes, neighbour.entry, moved);
+    Store(neighbour);
+    driver_.KeepOrder();
     // What the entry before points to is now behind it.
-    const uint32_t before = LastEntry(parent.bytes);
-    At(parent).set_child(IndexEntry(&parent.bytes[before]).child());
-    parent.entry = before;
-    place = LeafPlace::kLast;
+    if (is_last) At(parent).next().set_child(At(parent).child());
+    Erase(parent.bytes, parent.entry);
   }
-  const Bytes moved = WithoutChild(CopyOf(At(parent)));
-  Erase(parent.bytes, parent.entry);
   Store(parent);
-  givers_.push_back(parent.vcn);
-  DescendToLeaf(path, place);
-  InsertAt(std::move(path), moved);
+  Settle();
+  for (const uint64_t vcn : released) FreeRecord(vcn);
 }
 
 }  // namespace ntfs

@@ -142,10 +142,11 @@ void NTFSDirectory::RemoveName(const Entry& entry) {
   for (const BaseFileRecord::FileName& name : record->FileNames()) {
     if (ArePair(entry.value.data(), name.data())) removed.push_back(name);
   }
-  for (const BaseFileRecord::FileName& name : removed) {
-    entries_.Remove(name, entry.reference);
-    record->RemoveFileName(name);
-  }
+  // The others may be as new as the folders that lead to them.
+  if (record->LinkCount() > removed.size()) driver_.StoreSteps();
+  for (const BaseFileRecord::FileName& name : removed) entries_.Remove(name, entry.reference);
+  driver_.KeepOrder();
+  for (const BaseFileRecord::FileName& name : removed) record->RemoveFileName(name);
   // Else the last one who has it open frees it.
   if (record->LinkCount() == 0 && record.use_count() == 1) record->Free();
 }
@@ -183,8 +184,8 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
   driver_.Change([&] {
     driver_.GetFileRecord(entry.reference)->AddFileName(value);
+    driver_.KeepOrder();
     folder.Add(entry.reference, value);
-    driver_.StoreSteps();  // so that the file has a name at any time
     RemoveName(entry);
   });
 }
@@ -196,6 +197,7 @@ void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject
   const std::vector<uint8_t> value = Renamed(entry, new_name, entries_.folder());
   driver_.Change([&] {
     driver_.GetFileRecord(entry.reference)->AddFileName(value);
+    driver_.KeepOrder();
     entries_.Add(entry.reference, value);
   });
 }
@@ -248,12 +250,12 @@ void NTFSDirectory::SetShortName(std::u16string_view name, std::u16string_view s
       record->ReplaceFileName(entry.value, long_name);
       entries_.Update(long_name, entry.reference);
     }
-    if (!old_short_name.empty()) {
-      entries_.Remove(old_short_name, entry.reference);
-      record->RemoveFileName(old_short_name);
-    }
-    entries_.Add(entry.reference, value);
+    if (!old_short_name.empty()) entries_.Remove(old_short_name, entry.reference);
+    driver_.KeepOrder();
+    if (!old_short_name.empty()) record->RemoveFileName(old_short_name);
     record->AddFileName(value);
+    driver_.KeepOrder();
+    entries_.Add(entry.reference, value);
   });
 }
 

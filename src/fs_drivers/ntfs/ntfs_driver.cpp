@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/allocation_bitmap.h"
@@ -226,15 +227,24 @@ void NTFSDriver::WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uin
   block.MarkDirty();
 }
 
-std::vector<BitRun> NTFSDriver::AllocateClusters(uint64_t count) {
-  return clusters_->Allocate(count);
+std::vector<BitRun> NTFSDriver::AllocateClusters(uint64_t count, uint64_t unit) {
+  const std::vector<BitRun> runs = clusters_->Allocate(count, unit);
+  for (const BitRun& run : runs) {
+    WaitForReleased(run.from * geometry_.cluster_size, run.length() * geometry_.cluster_size);
+  }
+  return runs;
 }
 
 void NTFSDriver::FreeClusters(const RunList& runs) {
   for (const Run& run : runs.runs()) {
-    if (run.is_hole()) continue;
-    clusters_->Free({run.lcn, run.lcn + run.length});
-    ReleaseSectors(run.lcn * geometry_.cluster_size, run.length * geometry_.cluster_size);
+    if (!run.is_hole()) given_up_.push_back({run.lcn, run.lcn + run.length});
+  }
+}
+
+void NTFSDriver::ReturnClusters() {
+  for (const BitRun& run : std::exchange(given_up_, {})) {
+    clusters_->Free(run);
+    ReleaseSectors(run.from * geometry_.cluster_size, run.length() * geometry_.cluster_size);
   }
 }
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <utility>
+#include <type_traits>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
@@ -99,7 +99,17 @@ class NTFSDriver final : public FileSystemDriverWindows {
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
     PrepareToWrite();
-    return CachedVolume::Change(std::move(steps));
+    return CachedVolume::Change([&] {
+      ChangeScope scope(*this);
+      if constexpr (std::is_void_v<decltype(steps())>) {
+        steps();
+        scope.Keep();
+      } else {
+        auto result = steps();
+        scope.Keep();
+        return result;
+      }
+    });
   }
 
   // Clusters. What is written within a change can be undone, but for what WriteSectors writes.
@@ -107,8 +117,12 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // The rest of a cluster whose old contents do not matter becomes zeros.
   void WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
                     bool keep_rest = true, bool is_allocation_map = false);
-  // In as few runs as the volume offers. Fewer than asked only when it is full.
-  std::vector<BitRun> AllocateClusters(uint64_t count);
+  // In as few runs as the volume offers. Fewer than asked only when it is full. `unit` clusters
+  // stay together as long as there are such runs: a structure in them then reaches the device as
+  // one.
+  std::vector<BitRun> AllocateClusters(uint64_t count, uint64_t unit = 1);
+  // They can be allocated again when the outermost change is done: until then the device may still
+  // lead there.
   void FreeClusters(const RunList& runs);
 
   // Makes the log forget what it would repair, before the first change.
@@ -119,6 +133,30 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void NoteIndexChange() { ++index_changes_; }
 
  private:
+  // What a change gave up counts only when all of its steps succeeded.
+  class ChangeScope {
+   public:
+    explicit ChangeScope(NTFSDriver& driver)
+        : driver_(driver), outer_(driver.given_up_.size()), is_outermost_(!driver.is_changing_) {
+      driver.is_changing_ = true;
+    }
+    ~ChangeScope() {
+      if (!kept_) driver_.given_up_.resize(outer_);
+      if (is_outermost_) driver_.is_changing_ = false;
+    }
+    void Keep() {
+      if (is_outermost_) driver_.ReturnClusters();
+      kept_ = true;
+    }
+
+   private:
+    NTFSDriver& driver_;
+    const size_t outer_;  // runs that others gave up
+    const bool is_outermost_;
+    bool kept_ = false;
+  };
+
+  void ReturnClusters();
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
 
   void ReadVersion();
@@ -127,6 +165,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
 
   BootSector geometry_;
   uint64_t index_changes_ = 0;
+  bool is_changing_ = false;
+  std::vector<BitRun> given_up_;  // clusters, by the present change
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
   bool hides_system_files_ = true;
   uint16_t version_ = 0;

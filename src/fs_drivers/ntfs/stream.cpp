@@ -380,8 +380,12 @@ void Stream::WriteAll(const void* bytes, uint64_t offset, uint64_t size) {
 }
 
 void Stream::SetValue(std::span<const uint8_t> value) {
-  SetSize(value.size());
-  WriteAll(value.data(), 0, value.size());
+  driver_.Change([&] {
+    file_.Together([&] {
+      SetSize(value.size());
+      WriteAll(value.data(), 0, value.size());
+    });
+  });
 }
 
 }  // namespace ntfs

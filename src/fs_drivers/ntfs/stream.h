@@ -80,7 +80,9 @@ class Stream {
 
   uint64_t Resize(uint64_t size, WhenFull when_full);
   uint64_t ResizeClusters(uint64_t size, WhenFull when_full);
+  uint64_t RecordClusters() const;
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
+  void StorePieces(const std::vector<uint8_t>& first, uint64_t changed_from);
   std::vector<RunList> CutIntoPieces(uint64_t first_vcn, size_t header) const;
 
   NTFSDriver& driver_;

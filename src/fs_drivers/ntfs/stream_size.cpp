@@ -64,7 +64,7 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   const uint64_t clusters = DivideUp(size, cluster);
   uint64_t changed_from = old_clusters;
   if (clusters > old_clusters) {
-    for (const BitRun& run : driver_.AllocateClusters(clusters - old_clusters)) {
+    for (const BitRun& run : driver_.AllocateClusters(clusters - old_clusters, RecordClusters())) {
       runs_.Append(run.from, run.length());
     }
     if (runs_.end_vcn() < clusters) {
@@ -88,9 +88,40 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   return size;
 }
 
+// How many of them hold a record, if the value consists of records that are larger than one.
+uint64_t Stream::RecordClusters() const {
+  const bool is_mft = file_.number() == system_record::kMft && type_ == AttributeType::kData;
+  const uint64_t record = is_mft ? driver_.geometry().RecordBytes()
+                          : type_ == AttributeType::kIndexAllocation
+                              ? driver_.geometry().IndexRecordBytes()
+                              : 0;
+  return std::max<uint64_t>(record / driver_.ClusterSize(), 1);
+}
+
 // The pieces on the volume are right up to `changed_from`. `first` is what the first of them shall
-// say of the whole value.
+// say of the whole value: never more than the pieces on the device hold.
 void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
+  using namespace attribute;
+  const bool is_longer = runs_.end_vcn() > changed_from;
+  const bool is_in_pieces = file_.PiecesOf(type_, name_).size() > 1;
+  const auto store_sizes = [&] {
+    const BaseFileRecord::Place place = *file_.Find(type_, name_);
+    std::memcpy(place.attribute.bytes() + kAllocatedSize.offset,
+                first.data() + kAllocatedSize.offset, kNonResidentHeader - kAllocatedSize.offset);
+    file_.Store(place.record);
+  };
+  if (is_in_pieces && !is_longer) {
+    store_sizes();
+    driver_.KeepOrder();
+  }
+  file_.Together([&] { StorePieces(first, changed_from); });
+  if (is_in_pieces && is_longer) {
+    driver_.KeepOrder();
+    store_sizes();
+  }
+}
+
+void Stream::StorePieces(const std::vector<uint8_t>& first, uint64_t changed_from) {
   using namespace attribute;
   for (;;) {
     std::vector<uint64_t> pieces = file_.PiecesOf(type_, name_);
@@ -99,12 +130,6 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
       pieces.pop_back();
     }
     const uint64_t last = pieces.back();
-    if (last > 0) {
-      const BaseFileRecord::Place place = *file_.Find(type_, name_);
-      std::memcpy(place.attribute.bytes() + kAllocatedSize.offset,
-                  first.data() + kAllocatedSize.offset, kNonResidentHeader - kAllocatedSize.offset);
-      file_.Store(place.record);
-    }
     const std::vector<RunList> runs = CutIntoPieces(last, kNonResidentHeader);
     if (!file_.Replace(*file_.Find(type_, name_, last),
                        MakeNonResidentAttribute(type_, name_, runs[0], first.data()))) {
