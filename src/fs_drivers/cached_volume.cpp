@@ -299,16 +299,19 @@ void CachedVolume::WriteUpToRank(uint64_t rank) {
 
 // Units are in use before anything refers to them, and until nothing does.
 void CachedVolume::MarkNewUnits() {
-  std::vector<uint8_t> stored, both;
+  std::vector<BlockRef> maps;  // a clean block may leave with its last reference
   for (const auto& [sector, block] : blocks_) {
-    if (!block->dirty || !block->is_allocation_map || block->units_marked) continue;
-    const std::span<const uint8_t> present(block->memory.get(), block->size);
+    if (block->dirty && block->is_allocation_map && !block->units_marked) maps.emplace_back(*block);
+  }
+  std::vector<uint8_t> stored, both;
+  for (const BlockRef& block : maps) {
+    const std::span<const uint8_t> present = block.bytes();
     stored.resize(present.size());
     both.resize(present.size());
     ReadDevice(stored.data(), block->first, block->count);
     std::ranges::transform(stored, present, both.begin(), std::bit_or());
     if (std::ranges::equal(both, present)) {  // nothing became free
-      StoreMap(BlockRef(*block));
+      StoreMap(block);
     } else if (both != stored) {
       StoreBlocks(block->first, both);
     }
