@@ -129,6 +129,7 @@ void ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, u
   if (first != extents_.begin()) --first;
   if (last != extents_.end()) ++last;
 
+  stored_ = std::min<size_t>(stored_, first - extents_.begin());
   Extents changed;
   for (auto old = first; old != last; ++old) Append(changed, Part(*old, 0, logical));
   Append(changed, {logical, physical, static_cast<uint32_t>(count), false});
@@ -141,6 +142,7 @@ void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
   Load();
   const auto cut = FirstBehind(first);
   if (cut == extents_.end()) return;
+  stored_ = std::min<size_t>(stored_, cut - extents_.begin());
   Extents freed(cut, extents_.end());
   const Extent kept = Part(freed.front(), 0, first);
   freed.front() = Part(freed.front(), first, GetMaxBlocks());
@@ -163,7 +165,10 @@ void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
 void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t size) {
   ExtfsDriver& driver = inode_.driver();
   Nodes nodes = Fit(nodes_);
-  if (!CanStay(nodes, how)) nodes = Fit({});
+  if (!CanStay(nodes, how)) {
+    nodes = Fit({});
+    stored_ = 0;
+  }
   std::vector<uint64_t> before, now;
   for (const auto& level : nodes_) before.insert(before.end(), level.begin(), level.end());
   std::ranges::sort(before);
@@ -206,6 +211,7 @@ void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t siz
     if (!std::ranges::binary_search(now, node)) driver.block_allocator().Free({node, 1});
   }
   nodes_ = std::move(nodes);
+  stored_ = extents_.size();
 }
 
 // As many as the list of extents needs, each where it was.
@@ -238,17 +244,34 @@ bool ExtentsLocationProcessor::CanStay(const Nodes& nodes, How how) const {
 
 void ExtentsLocationProcessor::Build(const Nodes& nodes, std::span<uint8_t> root,
                                      const ext::WriteNode& write) const {
-  std::vector<uint64_t> blocks;
-  for (const auto& level : nodes) blocks.insert(blocks.end(), level.begin(), level.end());
-  const auto write_changed = [&](uint64_t number, std::span<const uint8_t> contents) {
-    if (number == 0 ||
-        !std::ranges::equal(contents, inode_.driver().GetFileBlock(number).bytes())) {
-      write(number, contents);
+  ExtfsDriver& driver = inode_.driver();
+  const uint32_t capacity = ExtentNode::Capacity(driver.block_size());
+  std::vector<ExtentNode::Child> children;
+  const auto fill = [&](std::span<uint8_t> node, uint32_t depth, size_t first, size_t count) {
+    ExtentNode::Format(node, depth);
+    const size_t end = std::min(first + count, depth == 0 ? extents_.size() : children.size());
+    for (size_t i = first; i < end; ++i) {
+      const bool added =
+          depth == 0 ? ExtentNode::Add(node, extents_[i]) : ExtentNode::Add(node, children[i]);
+      RequireSound(added, Here());
     }
   };
-  RequireSound(
-      ext::BuildExtentTree(extents_, blocks, inode_.driver().block_size(), root, write_changed),
-      Here());
+  std::vector<uint8_t> node(driver.block_size());
+  for (uint32_t depth = 0; depth < nodes.size(); ++depth) {
+    std::vector<ExtentNode::Child> level;
+    for (size_t first = 0; const uint64_t number : nodes[depth]) {
+      level.push_back({depth == 0 ? extents_[first].logical : children[first].logical, number});
+      if (depth > 0 || first + capacity > stored_) {
+        fill(node, depth, first, capacity);
+        if (number == 0 || !std::ranges::equal(node, driver.GetFileBlock(number).bytes())) {
+          write(number, node);
+        }
+      }
+      first += capacity;
+    }
+    children = std::move(level);
+  }
+  fill(root, static_cast<uint32_t>(nodes.size()), 0, ~size_t{0});
 }
 
 }  // namespace extfs

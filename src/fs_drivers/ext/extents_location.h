@@ -44,6 +44,7 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   bool loaded_ = false;
   Extents extents_;  // in their order
   Nodes nodes_;
+  size_t stored_ = 0;  // extents from the first on that full leaves hold as Build() makes them
 };
 
 }  // namespace extfs
