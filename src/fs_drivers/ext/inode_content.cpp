@@ -92,7 +92,10 @@ uint64_t ExtfsInode::GetBlockCount() const {
 }
 
 void ExtfsInode::ChangeBlockCount(int64_t difference) {
-  const uint64_t count = GetBlockCount() + difference;
+  // Where a device died, the map may have had more blocks than the inode tells.
+  const uint64_t present = GetBlockCount();
+  const uint64_t count =
+      difference < 0 ? present - std::min<uint64_t>(present, -difference) : present + difference;
   RequireSound(count < driver_.geometry().block_count, Here());
   uint64_t stored = count * (driver_.block_size() / 512);
   const bool needs_high = stored >> 32 != 0;
