@@ -35,15 +35,26 @@ void FATHandler::SetEntry(uint32_t cluster, uint32_t value) {
   window_.MarkDirty();
 }
 
+void FATHandler::IncludeEntry(uint32_t cluster) {
+  if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
+  volume_.PrepareBlockWrite(window_);
+}
+
+FATHandler::Window FATHandler::WindowOf(uint32_t cluster) const {
+  const uint64_t table = layout_.FatStart(layout_.active_fat);
+  const uint64_t end = table + layout_.SectorsOfEntries();
+  if (entry_bits_ == 12) return {table, end};  // entries lie across the sectors' borders
+  const uint64_t aligned = (table + cluster / group_size_) / kWindowSectors * kWindowSectors;
+  return {std::max(table, aligned), std::min(end, aligned + kWindowSectors)};
+}
+
+bool FATHandler::AreTogether(uint32_t cluster, uint32_t other) const {
+  return WindowOf(cluster) == WindowOf(other);
+}
+
 void FATHandler::LoadWindow(uint32_t cluster) {
   const uint64_t table = layout_.FatStart(layout_.active_fat);
-  uint64_t first = table;
-  uint64_t end = table + layout_.SectorsOfEntries();
-  if (entry_bits_ != 12) {  // entries of 12 bits lie across the sectors' borders
-    const uint64_t aligned = (table + cluster / group_size_) / kWindowSectors * kWindowSectors;
-    first = std::max(first, aligned);
-    end = std::min(end, aligned + kWindowSectors);
-  }
+  const auto [first, end] = WindowOf(cluster);
   window_end_ = 0;  // until the new one is there
   window_ = {};
   window_ = volume_.GetBlock(first, end - first);
@@ -56,11 +67,19 @@ uint32_t FATHandler::EndOfGroup(uint32_t cluster) const {
   return std::min((Group(cluster) + 1) * group_size_, end_);
 }
 
+bool FATHandler::IsUnbroken(uint32_t cluster) {
+  if (undone_ != volume_.undone()) {
+    unbroken_ = Bitmap(unbroken_.count());
+    undone_ = volume_.undone();
+  }
+  return unbroken_.Test(Group(cluster));
+}
+
 bool FATHandler::GetRun(ClusterRun& run) {
   if (!IsCluster(run.next)) return false;
   const uint32_t first = run.next, limit = EndOfGroup(first);
   uint32_t end = limit, next = limit;
-  if (!unbroken_.Test(Group(first))) {
+  if (!IsUnbroken(first)) {
     end = first;
     do {
       next = GetEntry(end++);
@@ -76,7 +95,7 @@ bool FATHandler::FindFreeRun(ClusterRun& run) {
   for (uint32_t left = end_ - 2; left > 0;) {
     const uint32_t limit = EndOfGroup(cluster);
     uint32_t first = cluster;
-    if (unbroken_.Test(Group(cluster))) {
+    if (IsUnbroken(cluster)) {
       first = limit;
     } else {
       while (first < limit && GetEntry(first) != 0) ++first;

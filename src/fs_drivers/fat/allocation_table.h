@@ -30,6 +30,10 @@ class FATHandler {
 
   uint32_t GetEntry(uint32_t cluster);
   void SetEntry(uint32_t cluster, uint32_t value);
+  // What an entry says already belongs to the present change, as if it were set now.
+  void IncludeEntry(uint32_t cluster);
+  // Whether two entries reach the device in one write.
+  bool AreTogether(uint32_t cluster, uint32_t other) const;
 
   // The next clusters of a chain, from `run.next` on. Then `next` is what the last entry says: a
   // cluster, which may well be the run's `end`, or what ends the chain. False, and nothing changes,
@@ -43,7 +47,15 @@ class FATHandler {
   uint32_t CountFree();
 
  private:
+  // The sectors of the table that are read and written with a cluster's entry.
+  struct Window {
+    uint64_t first, end;
+    bool operator==(const Window&) const = default;
+  };
+
+  Window WindowOf(uint32_t cluster) const;
   void LoadWindow(uint32_t cluster);
+  bool IsUnbroken(uint32_t cluster);
   uint32_t Group(uint32_t cluster) const { return cluster / group_size_; }
   uint32_t EndOfGroup(uint32_t cluster) const;
 
@@ -56,9 +68,10 @@ class FATHandler {
   // Groups whose every entry names the following cluster: neither a free cluster nor the end of a
   // chain is in there.
   Bitmap unbroken_;
+  uint64_t undone_ = 0;  // changes of the volume when it was made
 
   BlockRef window_;
   uint8_t* entries_ = nullptr;  // in there
-  uint32_t window_first_ = 0;  // entries
+  uint32_t window_first_ = 0;   // entries
   uint32_t window_end_ = 0;
 };

@@ -35,21 +35,28 @@ std::vector<uint8_t> MakeEntries(std::u16string_view long_name, const fat::Short
 
 }  // namespace
 
-DirectoryEntries::DirectoryEntries(FATDriver& driver, uint32_t first_cluster) : driver_(driver) {
-  const fat::Layout& layout = driver.layout();
+DirectoryEntries::DirectoryEntries(FATDriver& driver, uint32_t first_cluster)
+    : driver_(driver), first_cluster_(first_cluster) {
+  Load();
+}
+
+void DirectoryEntries::Load() {
+  const fat::Layout& layout = driver_.layout();
   const uint32_t sector_entries = layout.sector_size / kEntrySize;
-  if (first_cluster == 0 && !driver.IsFat32()) {
+  std::vector<BlockRef> pages;
+  if (first_cluster_ == 0 && !driver_.IsFat32()) {
     const uint32_t sectors = layout.root_directory_sectors;
-    pages_.push_back(driver.GetBlock(layout.DataStart() - sectors, sectors));
+    pages.push_back(driver_.GetBlock(layout.DataStart() - sectors, sectors));
     page_entries_ = sectors * sector_entries;
-    return;
+  } else {
+    const uint32_t start = first_cluster_ != 0 ? first_cluster_ : layout.root_cluster;
+    const std::vector<uint32_t> clusters = driver_.GetDirectoryClusters(start);
+    for (const uint32_t cluster : clusters) pages.push_back(driver_.GetCluster(cluster));
+    page_entries_ = layout.cluster_size * sector_entries;
+    last_cluster_ = clusters.empty() ? 0 : clusters.back();
   }
-  page_entries_ = layout.cluster_size * sector_entries;
-  const uint32_t start = first_cluster != 0 ? first_cluster : layout.root_cluster;
-  for (const uint32_t cluster : driver.GetDirectoryClusters(start)) {
-    pages_.push_back(driver.GetCluster(cluster));
-    last_cluster_ = cluster;
-  }
+  pages_ = std::move(pages);
+  undone_ = driver_.undone();
 }
 
 uint64_t DirectoryEntries::PositionOnVolume(uint32_t index) const {
@@ -60,6 +67,7 @@ uint64_t DirectoryEntries::PositionOnVolume(uint32_t index) const {
 // --- Finding ------------------------------------------------------------------------------------
 
 DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
+  if (undone_ != driver_.undone()) Load();
   for (; index < count(); ++index) {
     const uint8_t* data = (*this)[index];
     if (data[0] == entry::kEndOfDirectory) break;
@@ -128,12 +136,18 @@ std::u16string DirectoryEntries::GetLongName(uint32_t index) {
 
 // --- Changing -----------------------------------------------------------------------------------
 
+bool DirectoryEntries::AreTogether(uint32_t index, uint32_t other) {
+  const uint32_t first =
+      std::min(index - CountLongNameEntries(index), other - CountLongNameEntries(other));
+  return first / page_entries_ == std::max(index, other) / page_entries_;
+}
+
 void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
-  for (uint32_t page = first / page_entries_; page <= (first + change_count - 1) / page_entries_;
-       ++page) {
-    driver_.PrepareBlockWrite(pages_[page]);
-    pages_[page].MarkDirty();
-  }
+  const uint32_t first_page = first / page_entries_;
+  const uint32_t last_page = (first + change_count - 1) / page_entries_;
+  const auto pages = std::span(pages_).subspan(first_page, last_page - first_page + 1);
+  for (const BlockRef& page : pages) driver_.PrepareBlockWrite(page);  // it may write the others
+  for (const BlockRef& page : pages) page.MarkDirty();
 }
 
 uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced) {
@@ -150,12 +164,14 @@ void DirectoryEntries::AddPage() {
   if (last_cluster_ == 0 || (count() + page_entries_) * kEntrySize > kMostBytes) {
     Fail(Here(), file_errors::kCreateFailed);
   }
-  const uint32_t cluster = driver_.AllocateCluster();
-  pages_.push_back(driver_.GetEmptyCluster(cluster));
-  // Nobody may find there what was in it before.
-  driver_.FlushBlocks(driver_.SectorOf(cluster), 1);
-  driver_.table().SetEntry(last_cluster_, cluster);
-  last_cluster_ = cluster;
+  const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
+  if (!cluster) Fail(Here(), file_errors::kDiskFull);
+  pages_.push_back(driver_.GetEmptyCluster(*cluster));
+  driver_.KeepOrder();  // nobody may find there what was in it before
+  driver_.TakeCluster(*cluster);
+  if (!driver_.table().AreTogether(*cluster, last_cluster_)) driver_.KeepOrder();
+  driver_.table().SetEntry(last_cluster_, *cluster);
+  last_cluster_ = *cluster;
 }
 
 uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {

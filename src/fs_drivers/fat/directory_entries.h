@@ -41,7 +41,10 @@ class DirectoryEntries {
   OptionalIndex Find(const fat::ShortName& name);
   std::optional<fat::ShortName> FindLabel();
 
-  // To be called before entries are changed through operator[].
+  // Whether two entries, with their long names, reach the device in one write.
+  bool AreTogether(uint32_t index, uint32_t other);
+
+  // To be called right before entries are changed through operator[].
   void BeginChange(uint32_t first, uint32_t count = 1);
 
   // Makes an entry with its names and the present time; all else is 0. It may take the short name
@@ -56,12 +59,15 @@ class DirectoryEntries {
   fat::ShortName MakeShortName(const ShortNameBasis& basis, OptionalIndex except);
 
  private:
+  void Load();
   void AddPage();
   uint32_t CountLongNameEntries(uint32_t index);
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);
   uint32_t Insert(const std::vector<uint8_t>& entries);
 
   FATDriver& driver_;
+  const uint32_t first_cluster_;
+  uint64_t undone_ = 0;          // changes of the volume, when the pages were read
   std::vector<BlockRef> pages_;  // clusters, or the whole fixed root
   uint32_t page_entries_ = 0;
   uint32_t last_cluster_ = 0;  // 0: the directory cannot grow

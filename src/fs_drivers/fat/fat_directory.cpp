@@ -120,32 +120,31 @@ std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFileB
 std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::CreateFile(
     std::u16string_view name) {
   const auto existing = entries_.Find(name);
-  return OpenEntry(existing ? *existing : entries_.Add(name));
+  return OpenEntry(existing ? *existing : driver_.Change([&] { return entries_.Add(name); }));
 }
 
 void FATDriver::FATDirectory::CreateDirectory(std::u16string_view name) {
   if (entries_.Find(name)) Fail(Here(), file_errors::kAlreadyExists);
-  const uint32_t cluster = driver_.AllocateCluster();
-  try {
+  driver_.Change([&] {
+    const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
+    if (!cluster) Fail(Here(), file_errors::kDiskFull);
     {
-      const BlockRef block = driver_.GetEmptyCluster(cluster);
+      const BlockRef block = driver_.GetEmptyCluster(*cluster);
       uint8_t* self = block.bytes().data();
       uint8_t* parent = self + fat::kEntrySize;
       fat::SetName(self, fat::kSelfName);
       fat::SetName(parent, fat::kParentName);
       entry::kAttributes.Set(self, fat::kDirectory);
       entry::kAttributes.Set(parent, fat::kDirectory);
-      driver_.SetFirstCluster(self, cluster);
+      driver_.SetFirstCluster(self, *cluster);
       driver_.SetFirstCluster(parent, static_cast<uint32_t>(Id()));
     }
-    driver_.FlushBlocks(driver_.SectorOf(cluster), 1);  // before anything leads there
+    driver_.TakeCluster(*cluster);
+    driver_.KeepOrder();  // before anything leads there
     const uint32_t index = entries_.Add(name);
     entry::kAttributes.Set(entries_[index], fat::kDirectory);
-    driver_.SetFirstCluster(entries_[index], cluster);
-  } catch (...) {
-    driver_.FreeChain(cluster);
-    throw;
-  }
+    driver_.SetFirstCluster(entries_[index], *cluster);
+  });
 }
 
 void FATDriver::FATDirectory::DeleteFile(std::u16string_view name) {
@@ -153,16 +152,21 @@ void FATDriver::FATDirectory::DeleteFile(std::u16string_view name) {
   if (IsDirectory(index) || open_files_.contains(index)) {
     Fail(Here(), file_errors::kDeleteFailed);
   }
-  const uint32_t cluster = entries_.GetFirstCluster(index);
-  entries_.Delete(index);
-  driver_.FreeChain(cluster);
+  DeleteEntry(index);
 }
 
 void FATDriver::FATDirectory::DeleteDirectory(std::u16string_view name) {
   const uint32_t index = Find(name);
-  const uint32_t cluster = GetSubdirectory(index);
-  entries_.Delete(index);
-  driver_.FreeChain(cluster);
+  GetSubdirectory(index);  // or it is none
+  DeleteEntry(index);
+}
+
+void FATDriver::FATDirectory::DeleteEntry(uint32_t index) {
+  const uint32_t cluster = entries_.GetFirstCluster(index);
+  driver_.Change([&] {
+    entries_.Delete(index);
+    driver_.FreeChain(cluster);
+  });
 }
 
 void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& target_directory,
@@ -180,22 +184,28 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   std::shared_ptr<DirectoryObject> moved;
   if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
 
-  const uint32_t new_index =
-      target.entries_.Add(new_name, stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt);
-  const uint8_t* from = entries_[index];
-  uint8_t* to = target.entries_[new_index];
-  entry::kAttributes.Set(to, entry::kAttributes.Get(from));
-  std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
-            to + entry::kCreationHundredths.offset);  // times, cluster and size
-  driver_.StoreChanges();
-  entries_.Delete(index);
+  const uint32_t new_index = driver_.Change([&] {
+    if (moved) {
+      DirectoryEntries& entries = static_cast<FATDirectory&>(*moved).entries_;
+      entries.BeginChange(1);
+      driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
+    }
+    const uint32_t added = target.entries_.Add(
+        new_name, stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt);
+    const uint8_t* from = entries_[index];
+    uint8_t* to = target.entries_[added];
+    entry::kAttributes.Set(to, entry::kAttributes.Get(from));
+    std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
+              to + entry::kCreationHundredths.offset);  // times, cluster and size
 
+    // Nothing counts the names of a chain, so there are two for no longer than one write takes.
+    const bool at_once = stays && entries_.AreTogether(index, added);
+    if (!at_once) driver_.StoreSteps();
+    entries_.Delete(index);
+    if (!at_once) driver_.StoreSteps();
+    return added;
+  });
   if (stays) MoveOpenFile(index, new_index);
-  if (moved) {
-    DirectoryEntries& entries = static_cast<FATDirectory&>(*moved).entries_;
-    entries.BeginChange(1);
-    driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
-  }
 }
 
 void FATDriver::FATDirectory::SetAttributes(std::u16string_view name, uint32_t attributes) {
@@ -218,13 +228,15 @@ void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
   if (!wanted || long_name.empty() || MakeShortNameBasis(long_name).lossless) {
     Fail(Here(), file_errors::kRenameFailed);
   }
-  if (const auto holder = entries_.Find(*wanted)) {
-    const std::u16string its_name = entries_.GetLongName(*holder);
-    const ShortNameBasis basis = MakeShortNameBasis(its_name);
-    if (its_name.empty() || basis.lossless) {
-      Fail(Here(), file_errors::kAlreadyExists);
+  driver_.Change([&] {
+    if (const auto holder = entries_.Find(*wanted)) {
+      const std::u16string its_name = entries_.GetLongName(*holder);
+      const ShortNameBasis basis = MakeShortNameBasis(its_name);
+      if (its_name.empty() || basis.lossless) {
+        Fail(Here(), file_errors::kAlreadyExists);
+      }
+      entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
     }
-    entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
-  }
-  entries_.SetShortName(index, *wanted);
+    entries_.SetShortName(index, *wanted);
+  });
 }

@@ -108,23 +108,28 @@ void FATDriver::SetFirstCluster(uint8_t* entry, uint32_t cluster) const {
   if (IsFat32()) fat::entry::kClusterHigh.Set(entry, static_cast<uint16_t>(cluster >> 16));
 }
 
-std::optional<uint32_t> FATDriver::TryAllocateCluster() {
-  if (free_run_.length() == 0 && !table_.FindFreeRun(free_run_)) return std::nullopt;
-  const uint32_t cluster = free_run_.first;
-  table_.SetEntry(cluster, table_.EndMark());
-  ++free_run_.first;
-  FreeCountChanged(-1);
-  return cluster;
+void FATDriver::ForgetUndone() {
+  if (undone_ == undone()) return;
+  undone_ = undone();
+  free_run_ = {};
+  free_clusters_.reset();
 }
 
-uint32_t FATDriver::AllocateCluster() {
-  const std::optional<uint32_t> cluster = TryAllocateCluster();
-  if (!cluster) Fail(Here(), file_errors::kDiskFull);
-  return *cluster;
+std::optional<uint32_t> FATDriver::FindFreeCluster() {
+  ForgetUndone();
+  if (free_run_.length() == 0 && !table_.FindFreeRun(free_run_)) return std::nullopt;
+  return free_run_.first;
+}
+
+void FATDriver::TakeCluster(uint32_t cluster) {
+  table_.SetEntry(cluster, table_.EndMark());
+  if (cluster == free_run_.first) ++free_run_.first;
+  FreeCountChanged(-1);
 }
 
 // A chain that loops ends where it was freed already.
 void FATDriver::FreeChain(uint32_t first) {
+  KeepOrder();
   for (uint32_t cluster = first; table_.IsCluster(cluster);) {
     const uint32_t next = table_.GetEntry(cluster);
     if (next == 0) return;
@@ -162,11 +167,13 @@ i_dir::space FATDriver::GetSpaceInfo() {
 }
 
 uint32_t FATDriver::GetFreeClusters() {
+  ForgetUndone();
   if (!free_clusters_) free_clusters_ = table_.CountFree();
   return *free_clusters_;
 }
 
 void FATDriver::FreeCountChanged(int32_t change) {
+  ForgetUndone();
   free_count_stored_ = false;
   if (!free_clusters_) return;
   const int64_t count = int64_t{*free_clusters_} + change;
@@ -180,6 +187,7 @@ void FATDriver::FreeCountChanged(int32_t change) {
 
 void FATDriver::ReadInfoSector(uint16_t sector) {
   if (sector == 0 || sector >= layout_.reserved_sectors) return;
+  info_sector_ = sector;
   std::vector<uint8_t> bytes(SectorSize());
   try {
     ReadSectors(bytes.data(), sector, 1);
@@ -187,7 +195,6 @@ void FATDriver::ReadInfoSector(uint16_t sector) {
     return;  // a volume can be read without
   }
   if (!fat::IsInfoSector(bytes.data())) return;
-  info_sector_ = sector;
   const uint32_t count = fat::info_sector::kFreeClusters.Get(bytes.data());
   if (count < layout_.cluster_count) free_clusters_ = count;
 }
@@ -195,6 +202,7 @@ void FATDriver::ReadInfoSector(uint16_t sector) {
 void FATDriver::StoreFreeCount() {
   if (info_sector_ == 0 || free_count_stored_) return;
   const BlockRef block = GetBlock(info_sector_, 1);
+  if (!fat::IsInfoSector(block.bytes().data())) return;
   PrepareBlockWrite(block);
   fat::info_sector::kFreeClusters.Set(block.bytes().data(), GetFreeClusters());
   block.MarkDirty();
@@ -206,13 +214,7 @@ void FATDriver::StoreFreeCount() {
 void FATDriver::Flush() {
   // Files first: they may still free clusters.
   FileSystemDriverWindows::Flush();
-  StoreChanges();
-}
-
-// The table first, for directories lead to clusters that it must know to be in use.
-void FATDriver::StoreChanges() {
   StoreFreeCount();
-  FlushBlocks(layout_.FatStart(layout_.active_fat), layout_.sectors_per_fat);
   FlushCache();
 }
 

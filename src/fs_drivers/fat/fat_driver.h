@@ -54,18 +54,17 @@ class FATDriver final : public FileSystemDriverWindows {
   // Within a directory entry.
   void SetFirstCluster(uint8_t* entry, uint32_t cluster) const;
 
-  // A cluster that ends a chain; nothing when the volume is full.
-  std::optional<uint32_t> TryAllocateCluster();
-  uint32_t AllocateCluster();  // throws "disk full"
+  // A free cluster, which stays so; nothing when the volume is full.
+  std::optional<uint32_t> FindFreeCluster();
+  // Makes it the end of a chain.
+  void TakeCluster(uint32_t cluster);
+  // To be called when nothing leads there any more, and that is to be on the device before.
   void FreeChain(uint32_t first);
 
   // Free clusters that follow each other. Throws "disk full" when there are not so many together.
   ClusterRun FindFreeSpace(uint32_t count);
   // Takes free clusters and chains them; the last one leads to `next`.
   void AllocateRun(const ClusterRun& run, uint32_t next);
-
-  // Puts all changes so far on the device, so that what was moved can go from its old place.
-  void StoreChanges();
 
   // Whether the volume shows the object that starts at a cluster.
   bool IsShown(uint32_t first_cluster) const;
@@ -74,6 +73,7 @@ class FATDriver final : public FileSystemDriverWindows {
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
   void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) override;
 
+  void ForgetUndone();
   uint32_t GetFreeClusters();
   void FreeCountChanged(int32_t change);
   void ReadInfoSector(uint16_t sector);
@@ -86,6 +86,7 @@ class FATDriver final : public FileSystemDriverWindows {
 
   ClusterRun free_run_;                    // where the next clusters come from
   std::optional<uint32_t> free_clusters_;  // when it is known
+  uint64_t undone_ = 0;                    // changes of the volume, when both were found out
 
   uint16_t info_sector_ = 0;       // of FAT32, keeps the count of free clusters; 0: none
   bool free_count_stored_ = true;  // in there, as far as this driver changed it

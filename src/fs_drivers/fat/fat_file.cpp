@@ -34,10 +34,11 @@ void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
 void FATDriver::FATFile::Rewind() {
   run_ = {0, 0, FirstCluster()};
   run_index_ = 0;
+  undone_ = driver_.undone();
 }
 
 bool FATDriver::FATFile::Seek(uint32_t index) {
-  if (index < run_index_) Rewind();
+  if (index < run_index_ || undone_ != driver_.undone()) Rewind();
   while (index >= run_index_ + run_.length()) {
     if (!Advance()) return false;
   }
@@ -57,32 +58,58 @@ bool FATDriver::FATFile::Advance() {
 }
 
 uint32_t FATDriver::FATFile::Grow(uint32_t count) {
-  while (!Seek(count - 1)) {
-    const std::optional<uint32_t> cluster = driver_.TryAllocateCluster();
-    if (!cluster) return run_index_ + run_.length();
-    changed_ = true;
-    if (run_.length() == 0) {
-      SetFirstCluster(*cluster);
-    } else {
-      driver_.table().SetEntry(run_.end - 1, *cluster);
+  if (Seek(count - 1)) return count;
+  FATHandler& table = driver_.table();
+  const uint32_t present = run_index_ + run_.length();
+  const uint32_t last = present > 0 ? run_.end - 1 : 0;
+  uint32_t first = 0, end = 0, length = present;
+  driver_.Change([&] {
+    bool together = present > 0;
+    for (; length < count; ++length) {
+      const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
+      if (!cluster) break;
+      driver_.TakeCluster(*cluster);
+      if (end != 0) {
+        table.SetEntry(end, *cluster);
+      } else {
+        first = *cluster;
+      }
+      end = *cluster;
+      together = together && table.AreTogether(last, end);
     }
-    run_.next = *cluster;
-  }
-  return count;
+    if (length == present) return;
+    if (!together) driver_.KeepOrder();  // before anything leads there
+    if (present > 0) {
+      table.SetEntry(last, first);
+      if (!together) driver_.StoreSteps();  // so that one entry is enough for Flush()
+    } else {
+      SetFirstCluster(first);
+    }
+  });
+  if (length == present) return length;
+  run_.next = first;
+  new_end_ = end;
+  changed_ = true;
+  return length;
 }
 
 void FATDriver::FATFile::CutChain(uint32_t count) {
+  FATHandler& table = driver_.table();
   if (count == 0) {
     const uint32_t first = FirstCluster();
     if (first == 0) return;
-    SetFirstCluster(0);
-    driver_.FreeChain(first);
+    driver_.Change([&] {
+      SetFirstCluster(0);
+      driver_.FreeChain(first);
+    });
   } else if (Seek(count - 1)) {
     const uint32_t last = run_.first + (count - 1 - run_index_);
-    const uint32_t behind = driver_.table().GetEntry(last);
-    if (!driver_.table().IsCluster(behind)) return;
-    driver_.table().SetEntry(last, driver_.table().EndMark());
-    driver_.FreeChain(behind);
+    const uint32_t behind = table.GetEntry(last);
+    if (!table.IsCluster(behind)) return;
+    driver_.Change([&] {
+      table.SetEntry(last, table.EndMark());
+      driver_.FreeChain(behind);
+    });
   }
   Rewind();
 }
@@ -174,7 +201,8 @@ void FATDriver::FATFile::SetSize(uint64_t size) {
   }
   if (size < size_) {
     size_ = size;
-    changed_ = true;  // the chain is cut at the next flush
+    changed_ = true;
+    Flush();
   }
   if (size <= size_) return;
 
@@ -202,12 +230,19 @@ FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offs
 
 void FATDriver::FATFile::Flush() {
   if (!changed_) return;
+  driver_.Change([&] {
+    if (new_end_ != 0) {  // the chain is on the device before the size is
+      driver_.table().IncludeEntry(new_end_);
+      driver_.KeepOrder();
+    }
+    directory_->entries().BeginChange(entry_);
+    uint8_t* data = directory_->entries()[entry_];
+    entry::kSize.Set(data, static_cast<uint32_t>(size_));
+    const int64_t now = CurrentTimeMilliseconds();
+    ::SetTimes(data, {.modified = now, .created = 0, .accessed = now});
+  });
+  new_end_ = 0;
   CutChain(ClustersFor(size_));
-  directory_->entries().BeginChange(entry_);
-  uint8_t* data = directory_->entries()[entry_];
-  entry::kSize.Set(data, static_cast<uint32_t>(size_));
-  const int64_t now = CurrentTimeMilliseconds();
-  ::SetTimes(data, {.modified = now, .created = 0, .accessed = now});
   changed_ = false;
 }
 
@@ -246,9 +281,13 @@ void FATDriver::FATFile::MakeContiguous(uint64_t size) {
     driver_.WriteSectors(data.data(), driver_.SectorOf(place.first + i), sectors);
   }
   const uint32_t old_first = FirstCluster();
-  driver_.AllocateRun(place, behind);
-  SetFirstCluster(place.first);
-  table.SetEntry(last, table.EndMark());
-  driver_.FreeChain(old_first);
+  driver_.Change([&] {
+    driver_.AllocateRun(place, behind);
+    driver_.KeepOrder();
+    SetFirstCluster(place.first);
+    driver_.KeepOrder();
+    table.SetEntry(last, table.EndMark());
+    driver_.FreeChain(old_first);
+  });
   Rewind();
 }

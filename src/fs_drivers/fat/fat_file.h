@@ -42,7 +42,7 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   void Rewind();
   // Makes the chain this long, as far as the volume has room. Answers how long it is at least.
   uint32_t Grow(uint32_t count);
-  void CutChain(uint32_t count);
+  void CutChain(uint32_t count);  // to this length, or less
   Piece NextPiece(uint64_t offset, uint64_t end);
   void MakeContiguous(uint64_t size);
 
@@ -51,7 +51,9 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   uint32_t entry_;
   uint64_t size_;
   bool changed_ = false;  // size or chain, since the last flush
+  uint32_t new_end_ = 0;  // the last cluster that the chain got since then
 
   ClusterRun run_;          // of the chain
   uint32_t run_index_ = 0;  // of its first cluster within the file
+  uint64_t undone_ = 0;     // changes of the volume, when the run was found
 };

@@ -49,19 +49,21 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
 
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
-  for (const uint32_t index : files) entries_.Delete(index);
+  driver_.Change([&] {
+    for (const uint32_t index : files) entries_.Delete(index);
 
-  // The others close the gaps up to where enough entries are free, and keep their order.
-  uint32_t end = 0;
-  for (size_t free = 0; free < files.size(); ++end) free += entries_[end][0] == entry::kDeleted;
-  entries_.BeginChange(0, end);
-  for (uint32_t from = end, to = end; from-- > 0;) {
-    if (entries_[from][0] == entry::kDeleted) continue;
-    if (--to == from) continue;
-    std::memcpy(entries_[to], entries_[from], fat::kEntrySize);
-    MoveOpenFile(from, to);
-  }
-  for (uint32_t i = 0; i < copies.size(); ++i) {
-    std::memcpy(entries_[i], copies[i].data(), fat::kEntrySize);
-  }
+    // The others close the gaps up to where enough entries are free, and keep their order.
+    uint32_t end = 0;
+    for (size_t free = 0; free < files.size(); ++end) free += entries_[end][0] == entry::kDeleted;
+    entries_.BeginChange(0, end);
+    for (uint32_t from = end, to = end; from-- > 0;) {
+      if (entries_[from][0] == entry::kDeleted) continue;
+      if (--to == from) continue;
+      std::memcpy(entries_[to], entries_[from], fat::kEntrySize);
+      MoveOpenFile(from, to);
+    }
+    for (uint32_t i = 0; i < copies.size(); ++i) {
+      std::memcpy(entries_[i], copies[i].data(), fat::kEntrySize);
+    }
+  });
 }
