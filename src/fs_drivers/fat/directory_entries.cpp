@@ -81,7 +81,7 @@ DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
 
 DirectoryEntries::OptionalIndex DirectoryEntries::Find(const fat::ShortName& name) {
   for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
-    if (fat::GetName((*this)[*i]) == name) return i;
+    if (std::ranges::equal(name, std::span((*this)[*i], name.size()))) return i;
   }
   return {};
 }
@@ -246,10 +246,10 @@ bool DirectoryEntries::ChooseTailDigit(fat::ShortName& name, uint32_t position,
                                        OptionalIndex except) {
   bool taken[10] = {};
   for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
-    const fat::ShortName other = fat::GetName((*this)[*i]);
+    const std::span<const uint8_t> other((*this)[*i], name.size());
     if (i == except || other[position] < '1' || other[position] > '9') continue;
     name[position] = other[position];
-    if (name == other) taken[other[position] - '0'] = true;
+    if (std::ranges::equal(name, other)) taken[other[position] - '0'] = true;
   }
   for (uint8_t digit = 1; digit <= 9; ++digit) {
     name[position] = '0' + digit;

@@ -107,6 +107,8 @@ void FATDriver::FATFile::CutChain(uint32_t count) {
     const uint32_t behind = table.GetEntry(last);
     if (!table.IsCluster(behind)) return;
     driver_.Change([&] {
+      directory_->entries().BeginChange(entry_);
+      driver_.KeepOrder();  // the size is on the device before the chain is shorter
       table.SetEntry(last, table.EndMark());
       driver_.FreeChain(behind);
     });

@@ -332,6 +332,37 @@ TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+// Whichever access fails, once: a moved file has one name, and folders lose nothing that is created
+// in them later.
+TEST_F(Fat, AfterAFailureTheVolumeIsAsBeforeOrAfter) {
+  ASSERT_TRUE(
+      volume.image.Run("mkdir a b && seq 2000 >a/file && seq 3000 >a/folder && "
+                       "mcopy -s -i $img a b :: && cp $img before"));
+  for (const auto operation : {Fdisk::IoOperation::kRead, Fdisk::IoOperation::kWrite}) {
+    for (uint64_t failing = 0; failing < 40; ++failing) {
+      SCOPED_TRACE(failing);
+      ASSERT_TRUE(volume.image.Run("cp before $img"));
+      volume.Mount();
+      volume.disk->Fail(operation, failing);
+      volume.root->move(u"a/file", u"b/moved");
+      const bool moved = !volume.root->take_error();
+      for (int i = 0; i < 20; ++i) {  // more than a cluster takes
+        const std::u16string name = u"b/a long name, " + Utf8ToWide(std::to_string(i));
+        std::unique_ptr<rio_file> file(volume.root->create_file(name, true, nullptr));
+        if (!file) file.reset(volume.root->create_file(name, true, nullptr));
+        EXPECT_TRUE(file);
+      }
+      volume.root->take_error();
+      volume.root->control(*std::make_unique<DismountRequest>());
+      volume.Mount();
+      EXPECT_EQ(volume.Read("b/moved").size(), moved ? 8893u : std::string("error 262161").size());
+      EXPECT_EQ(volume.Read("a/file").size(), moved ? std::string("error 262161").size() : 8893u);
+      EXPECT_EQ(volume.Read("b/a long name, 19"), "");
+      EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+    }
+  }
+}
+
 TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
   FatVolume volume(35 << 20, "mkfs.fat -F32 -s1 $img");
   {
