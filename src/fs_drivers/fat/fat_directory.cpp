@@ -163,9 +163,14 @@ void FATDriver::FATDirectory::DeleteDirectory(std::u16string_view name) {
 
 void FATDriver::FATDirectory::DeleteEntry(uint32_t index) {
   const uint32_t cluster = entries_.GetFirstCluster(index);
+  // A device that died while an entry got another name may have kept both.
+  bool has_other_name = false;
+  for (auto i = entries_.NextVisible(0); i && !has_other_name; i = entries_.NextVisible(*i + 1)) {
+    has_other_name = i != index && entries_.GetFirstCluster(*i) == cluster;
+  }
   driver_.Change([&] {
     entries_.Delete(index);
-    driver_.FreeChain(cluster);
+    if (!has_other_name) driver_.FreeChain(cluster);
   });
 }
 

@@ -309,6 +309,33 @@ TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
   }
 }
 
+TEST_F(Fat, AFileThatKeptTwoNamesOutlivesOne) {
+  volume.Mount();
+  volume.root->create_dir(u"files", nullptr);
+  volume.Write("files/temporary", "content");
+  for (int i = 0; i < 20; ++i) volume.Write("files/a long name, " + std::to_string(i), "");
+  volume.Unmount();
+  ASSERT_TRUE(volume.image.Run("cp $img before"));
+  int twice = 0;
+  for (uint64_t last = 0; last < 10; ++last) {
+    SCOPED_TRACE(last);
+    ASSERT_TRUE(volume.image.Run("cp before $img"));
+    volume.Mount();
+    volume.disk->FailForGood(Fdisk::IoOperation::kWrite, last);
+    volume.root->move(u"files/temporary", u"files/the final name");
+    volume.Mount();
+    const bool is_final = volume.Read("files/the final name") == "content";
+    const bool is_temporary = volume.Read("files/temporary") == "content";
+    EXPECT_TRUE(is_final || is_temporary);
+    twice += is_final && is_temporary;
+    if (!is_final) continue;
+    volume.root->delete_file(u"files/temporary");
+    EXPECT_EQ(volume.Read("files/the final name"), "content");
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  }
+  EXPECT_EQ(twice, 1) << "no more than one write apart";
+}
+
 TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
   FatVolume volume(3 << 20, "mkfs.fat -F16 -s1 $img");
   volume.Mount();
