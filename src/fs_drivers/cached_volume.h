@@ -10,7 +10,8 @@
 // from the start of the volume; buffers need no alignment. Whatever is read sees what was written
 // before, through a block or not. Everything here throws Common::Error.
 //
-// How a volume changes, so that it is sound wherever writing stops:
+// How a volume changes, in transactions with a write order, so that it is sound wherever writing
+// stops:
 //
 //   Change([&] {             // all of it, or nothing when a step throws
 //     StoreInode();          // in any order
@@ -23,8 +24,7 @@
 // - Units that are in use are so in the allocation maps on the device at any time; the maps' blocks
 //   are marked as such and need no KeepOrder().
 // - Sectors that an earlier change gave up (ReleaseSectors) are not written to while anything on
-// the
-//   device still leads there.
+//   the device still leads there.
 // - Blocks are otherwise written in the order of their last changes. Neighbours that were changed
 //   one after the other go out in one write, so a structure of several blocks is stored as one.
 //
@@ -73,7 +73,7 @@ class CachedVolume {
   void ReadSectors(void* buffer, uint64_t first, uint64_t count);
   void WriteSectors(const void* buffer, uint64_t first, uint64_t count);
 
-  // All or nothing: when `steps` throws, every block that it changed holds its former bytes again.
+  // A transaction, all or nothing: when `steps` throws, every block that it changed holds its former bytes again.
   // Changes nest.
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
