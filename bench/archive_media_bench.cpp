@@ -11,7 +11,7 @@
 
 #include "archive_media/archive_media.h"
 #include "archive_media/volume_header.h"
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
 

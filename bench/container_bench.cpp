@@ -12,12 +12,12 @@
 #include <map>
 #include <vector>
 
-#include "tests/fixtures/container_image.h"
 #include "archive_media/archive_media.h"
 #include "archive_media/container/container_writer.h"
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
+#include "tests/fixtures/container_image.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <fstream>
 #include <map>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
 

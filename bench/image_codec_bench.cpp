@@ -8,7 +8,7 @@
 #include <fstream>
 #include <vector>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/chunk_index.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/win32_file.h"
 #include "image_engine/random_access/random_access_stream.h"
 #include "platform/paths.h"

@@ -20,7 +20,7 @@
 
 #include "file_access/backup_records.h"
 #include "file_access/folders.h"
-#include "file_access/journal/usn_journal.h"
+#include "file_access/usn_journal.h"
 
 // Four ASCII characters.
 enum class FileControlCode : uint32_t {};

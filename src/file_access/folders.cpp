@@ -1,6 +1,8 @@
 #include "file_access/folders.h"
 
 #include "file_access/control_requests.h"
+#include "kernel/errors/status.h"
+#include "platform/last_error.h"
 
 namespace {
 
@@ -95,4 +97,10 @@ void o_dir::set_owner(std::u16string_view, uint32_t, uint32_t) {
 }
 void o_dir::create_node(std::u16string_view, uint32_t, uint32_t, uint32_t, uint32_t) {
   RecordNotSupported(*this, Here());
+}
+
+bool IsMissing(const Common::Error& error) {
+  const uint32_t status = Kernel::General::Error::StatusSearch::Run(error);
+  return error.Is(file_errors::kNotFound) ||
+         HresultToWin32(status) == platform::ERROR_PATH_NOT_FOUND;
 }

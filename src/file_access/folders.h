@@ -214,6 +214,9 @@ class rio_dir : public virtual ri_dir, public virtual o_dir {
   void control(control_request& request) override;
 };
 
+// Whether an operation failed because a file, or the folder that would hold it, does not exist.
+bool IsMissing(const Common::Error& error);
+
 // Opens files without the system's cache. A folder hands it out on request (NocacheRequest).
 class nocache_dir : public virtual file_object {
  public:

@@ -1,6 +1,7 @@
 #include "fs_processors/partition_operation.h"
 
 #include "fs_processors/errors.h"
+#include "fs_processors/ext/ext_processor.h"
 #include "fs_processors/processor_factory.h"
 
 namespace resizer {
@@ -106,6 +107,15 @@ void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
 
 std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info) {
   return ConvertExceptions([&] { return OpenSource(info, nullptr)->GetJournalReplayDisk(); });
+}
+
+std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place) {
+  return ConvertExceptions([&] {
+    Ext4fsProcessor processor;
+    processor.SetPlacement(place);
+    processor.LoadForReading();
+    return processor.GetJournalReplayDisk();
+  });
 }
 
 void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters, bool* modified) {

@@ -31,6 +31,8 @@ void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
 
 // The partition as if its journal had been replayed; null when there is nothing to replay.
 std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info);
+// The same for an ext partition that is only read, whatever features only writers must know.
+std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place);
 
 // Writes the label in `parameters`, and takes it into `info`. `modified` is set when this fails
 // after the partition was written to.

@@ -24,11 +24,10 @@
 #include "fs_processors/file_filter.h"
 #include "fs_processors/partition_info.h"
 #include "image_engine/change_block_tracker.h"
-#include "image_engine/codec/compressor.h"
-#include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/chunk_transformer.h"
+#include "image_engine/compressor.h"
 #include "image_engine/image_file_writer.h"
 #include "image_engine/image_list.h"
-#include "image_engine/streams/image_stream.h"
 
 // A partition of an image. Any thread may use it; all that come from one image take turns.
 class VirtualPartitionImage : public Fdisk::SimpleDisk {

@@ -22,6 +22,9 @@ struct ImageRange {
   bool operator==(const ImageRange&) const = default;
 };
 
+// No block of those that an image finds by number (BlockStorage).
+inline constexpr uint32_t kNoBlock = 0x7fffffff;
+
 // Throws what a stream's error means for an image: `requested`, or something more exact when the
 // cause tells it (a full disk, exhausted memory, a damaged archive, a cancelled transfer). The
 // error is a plain Common::Error, never one of the types of fs_processors/errors.h.

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "fs_processors/partition_info.h"
-#include "image_engine/blocks/block_storage.h"
 #include "image_engine/image_io.h"
 #include "image_engine/item_descriptors.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "file_access/windows/host_path.h"
-#include "file_access/windows/winnt_dir.h"
+#include "file_access/host_path.h"
+#include "file_access/open_folders.h"
 #include "mount/mount_errors.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
@@ -42,7 +42,7 @@ std::u16string PathOnVolume(rio_dir& root, std::u16string_view host_name) {
 }  // namespace
 
 ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& host_name) {
-  const std::unique_ptr<rio_dir> system = winnt_dir::create_root();
+  const std::unique_ptr<rio_dir> system = OpenSystemRoot();
   const std::unique_ptr<rio_dir>& root = context.volume_root ? context.volume_root : system;
   const std::u16string path =
       context.volume_root ? PathOnVolume(*root, host_name) : PathOf(host_name);
@@ -58,7 +58,7 @@ const std::u16string& LastArchiveName(const MountContext& context) {
 }
 
 std::unique_ptr<rio_dir> OpenMountFolder(const MountContext& context) {
-  const std::unique_ptr<winnt_dir> root = winnt_dir::create_root();
+  const std::unique_ptr<rio_dir> root = OpenSystemRoot();
   std::unique_ptr<rio_dir> folder(root->open_dir(PathOf(context.mount_folder)));
   if (!folder) {
     ThrowAboutPath(Here(), kCannotUseMountFolder, context.mount_folder, root->take_error());

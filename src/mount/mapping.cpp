@@ -1,7 +1,7 @@
 #include <limits>
 #include <map>
 
-#include "file_access/union/list_union_dir.h"
+#include "file_access/open_folders.h"
 #include "mount/archive_files.h"
 #include "mount/item_partition.h"
 #include "mount/mount_errors.h"
@@ -18,7 +18,7 @@ std::unique_ptr<rio_dir> OpenArchiveFolder(const MountContext& context,
   dir_list folders;
   folders.push_back(OpenMountFolder(context));
   folders.push_back(std::move(archive_folder));
-  return std::make_unique<list_union_dir>(std::make_shared<const dir_list>(std::move(folders)));
+  return UniteFolders(std::move(folders));
 }
 
 std::unique_ptr<BackupImageMounter> OpenMounter(const MountContext& context) {

@@ -2,18 +2,14 @@
 
 #include <utility>
 
-#include "file_access/windows/win32_file.h"
-#include "platform/files.h"
+#include "file_access/open_folders.h"
 
 namespace {
 
 constexpr size_t kMaximumSize = 16 << 20;
 
 std::unique_ptr<ri_file> OpenFile(std::u16string_view path) {
-  platform::FileHandle handle =
-      platform::CreateFileW(path, platform::GENERIC_READ, platform::FILE_SHARE_READ,
-                            platform::Disposition::kOpenExisting, platform::FILE_ATTRIBUTE_NORMAL);
-  return handle ? std::make_unique<win32_file>(std::move(handle)) : nullptr;
+  return std::unique_ptr<ri_file>(OpenSystemRoot()->open_file(path, /*share=*/false));
 }
 
 size_t NameStart(std::u16string_view path) { return path.find_last_of(u"\\/") + 1; }
@@ -61,7 +57,7 @@ std::unique_ptr<i_file> DataFiles::OpenInArchive(std::u16string_view name) {
     archive_stream_ = OpenFile(ArchivePath(library_path_));
     if (!archive_stream_) archive_stream_ = OpenFile(library_path_);
     if (!archive_stream_) return nullptr;
-    archive_ = std::make_unique<zip_file>(*archive_stream_);
+    archive_ = OpenZipFolder(*archive_stream_);
   }
   return std::unique_ptr<i_file>(archive_->open_file(name, false));
 }

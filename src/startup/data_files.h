@@ -10,8 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "file_access/streams.h"
-#include "file_access/zip/zip_file.h"
+#include "file_access/folders.h"
 
 class DataFiles {
  public:
@@ -28,5 +27,5 @@ class DataFiles {
   const std::u16string library_path_;
   std::optional<bool> lie_beside_;  // decided by the first file
   std::unique_ptr<ri_file> archive_stream_;
-  std::unique_ptr<zip_file> archive_;  // over the stream
+  std::unique_ptr<si_dir> archive_;  // over the stream
 };

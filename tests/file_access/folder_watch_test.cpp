@@ -9,8 +9,8 @@
 #include <mutex>
 #include <thread>
 
+#include "file_access/join_path.h"
 #include "file_access/union/list_union_dir.h"
-#include "file_access/windows/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
 #include "tests/fixtures/temp_folder.h"

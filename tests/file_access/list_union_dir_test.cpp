@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
 #include "tests/fixtures/memory_dir.h"

@@ -1,5 +1,5 @@
 // The change journal's records, read from bytes as a volume answers them.
-#include "file_access/journal/usn_journal.h"
+#include "file_access/usn_journal.h"
 
 #include <gtest/gtest.h>
 

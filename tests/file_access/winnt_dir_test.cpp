@@ -10,7 +10,7 @@
 #include <fstream>
 #include <set>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "kernel/errors/status.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"

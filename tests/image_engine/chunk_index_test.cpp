@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/records/tagged_store.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "kernel/errors/error.h"

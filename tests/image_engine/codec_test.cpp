@@ -7,7 +7,7 @@
 #include <random>
 #include <string_view>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "kernel/errors/error.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"

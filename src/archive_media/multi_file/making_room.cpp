@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "file_access/union/union_member.h"
 #include "kernel/errors/borders.h"
 #include "platform/last_error.h"
 

@@ -1,7 +1,5 @@
 #include "archive_media/multi_file/volume_file.h"
 
-#include "file_access/union/union_member.h"
-
 namespace backupmedia {
 
 namespace {

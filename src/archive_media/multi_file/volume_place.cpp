@@ -5,7 +5,7 @@
 #include <ranges>
 #include <set>
 
-#include "file_access/union/list_union_dir.h"
+#include "file_access/open_folders.h"
 #include "kernel/text/letter_case.h"
 
 namespace backupmedia {

@@ -283,6 +283,10 @@ void list_union_dir::set_attributes(std::u16string_view name, uint32_t attribute
   ChangeInOrder([&](const auto& member) { member->set_attributes(name, attributes); });
 }
 
+std::unique_ptr<rio_dir> UniteFolders(dir_list folders) {
+  return std::make_unique<list_union_dir>(std::make_shared<const dir_list>(std::move(folders)));
+}
+
 std::vector<rio_dir*> FoldersBehind(rio_dir& folder) {
   const auto* const shown_as_one = dynamic_cast<list_union_dir*>(&folder);
   if (!shown_as_one) return {&folder};

@@ -95,7 +95,3 @@ class list_union_dir : public rio_dir {
   std::shared_ptr<union_dir_notification> watch_;
   bool owns_watch_ = false;
 };
-
-// The folders behind `folder`, for callers that must tell them apart: a union's members in order,
-// or the folder itself. They live as long as `folder`.
-std::vector<rio_dir*> FoldersBehind(rio_dir& folder);

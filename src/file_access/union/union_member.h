@@ -1,14 +1,8 @@
-// The folders that a union shows as one, in order; at least one, none of them null.
+// One folder of those that a union shows, which it keeps alive.
 #pragma once
 
-#include <memory>
-#include <vector>
+#include "file_access/open_folders.h"
 
-#include "file_access/folders.h"
-
-using dir_list = std::vector<std::unique_ptr<rio_dir>>;
-
-// One folder of a list, which it keeps alive.
 class UnionMember {
  public:
   UnionMember(std::shared_ptr<const dir_list> list, size_t index)
@@ -24,7 +18,3 @@ class UnionMember {
   std::shared_ptr<const dir_list> list_;
   size_t index_;
 };
-
-// Whether an operation failed because a file, or the folder that would hold it, does not exist:
-// only then the next member is asked.
-bool IsMissing(const Common::Error& error);

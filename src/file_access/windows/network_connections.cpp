@@ -1,6 +1,6 @@
 #include "file_access/windows/network_connections.h"
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/win32_errors.h"
 #include "kernel/text/letter_case.h"
 #include "platform/last_error.h"

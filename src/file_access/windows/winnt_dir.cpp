@@ -2,8 +2,9 @@
 
 #include <mutex>
 
+#include "file_access/join_path.h"
+#include "file_access/open_folders.h"
 #include "file_access/shell/win32_shell_dir.h"
-#include "file_access/windows/join_path.h"
 #include "file_access/windows/win32_errors.h"
 #include "platform/folders.h"
 #include "platform/kept_path.h"
@@ -17,6 +18,8 @@ constinit platform::KeptPath current_folder;
 }  // namespace
 
 std::unique_ptr<winnt_dir> winnt_dir::create_root() { return std::make_unique<winnt_dir>(u""); }
+
+std::unique_ptr<rio_dir> OpenSystemRoot() { return winnt_dir::create_root(); }
 
 std::unique_ptr<winnt_dir> OpenCurrentDirectory() {
   const std::lock_guard guard(current_folder_lock);

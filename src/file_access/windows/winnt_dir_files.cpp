@@ -1,5 +1,5 @@
 // How a folder of the operating system opens files.
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/win32_nocache_file.h"
 #include "file_access/windows/winnt_dir.h"
 

@@ -1,8 +1,8 @@
 // How a folder of the operating system finds its entries and follows links.
+#include "file_access/host_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/drive_iterators.h"
 #include "file_access/windows/entry_iterator.h"
-#include "file_access/windows/host_path.h"
-#include "file_access/windows/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "kernel/text/letter_case.h"
 

@@ -1,6 +1,6 @@
 // What a folder of the operating system tells about its volume and itself.
+#include "file_access/join_path.h"
 #include "file_access/windows/drive_iterators.h"
-#include "file_access/windows/join_path.h"
 #include "file_access/windows/network_connections.h"
 #include "file_access/windows/winnt_dir.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "file_access/open_folders.h"
 #include "file_access/zip/zip_entries.h"
 
 namespace {
@@ -15,6 +16,10 @@ bool Matches(std::u16string_view wanted, std::u16string_view name) {
 }
 
 }  // namespace
+
+std::unique_ptr<si_dir> OpenZipFolder(ri_file& archive) {
+  return std::make_unique<zip_file>(archive);
+}
 
 zip_file::zip_file(ri_file& input) : input_(input) {
   Common::Error error;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 
 using DirReference = FileSystemDriverWindows::DirReference;
 

@@ -8,7 +8,7 @@
 #include "fs_drivers/failure.h"
 #include "fs_formats/bitmap.h"
 #include "fs_formats/ext/inode.h"
-#include "fs_processors/ext/ext_processor.h"
+#include "fs_processors/partition_operation.h"
 #include "kernel/text/utf.h"
 
 namespace extfs {
@@ -104,10 +104,7 @@ void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
   place.sector_count = volume.sector_count;
   std::unique_ptr<resizer::BlockRemapDisk> replay;
   try {
-    resizer::Ext4fsProcessor processor;
-    processor.SetPlacement(place);
-    processor.LoadForReading();
-    replay = processor.GetJournalReplayDisk();
+    replay = resizer::GetExtReplayDisk(place);
   } catch (const Common::Error& cause) {
     Fail(Here(), file_errors::kFileCorrupted, cause);
   }

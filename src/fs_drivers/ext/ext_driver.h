@@ -21,7 +21,7 @@
 #include "fs_drivers/ext/system_blocks.h"
 #include "fs_formats/ext/geometry.h"
 #include "fs_formats/ext/superblock.h"
-#include "fs_processors/ext/group_descriptors.h"
+#include "fs_processors/ext_group_descriptors.h"
 
 namespace extfs {
 

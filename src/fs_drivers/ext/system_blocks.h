@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "fs_formats/ext/geometry.h"
-#include "fs_processors/ext/group_descriptors.h"
+#include "fs_processors/ext_group_descriptors.h"
 
 namespace extfs {
 

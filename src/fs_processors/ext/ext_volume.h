@@ -13,7 +13,7 @@
 #include "fs_formats/ext/inode.h"
 #include "fs_formats/ext/superblock.h"
 #include "fs_processors/ext/ext_kinds.h"
-#include "fs_processors/ext/group_descriptors.h"
+#include "fs_processors/ext_group_descriptors.h"
 #include "fs_processors/fs_processor.h"
 #include "fs_processors/remap_table.h"
 #include "kernel/aligned_buffer.h"

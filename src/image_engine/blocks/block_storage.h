@@ -9,10 +9,9 @@
 
 #include "encryption/block_access.h"
 #include "file_access/streams.h"
+#include "image_engine/image_io.h"
 
 namespace resizer {
-
-inline constexpr uint32_t kNoBlock = 0x7fffffff;
 
 // An image with blocks names a power of two. Smaller ones hold no tree, larger ones no machine.
 inline constexpr uint32_t kSmallestBlockSize = 512;

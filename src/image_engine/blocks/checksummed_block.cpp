@@ -1,7 +1,7 @@
 #include "image_engine/blocks/checksummed_block.h"
 
 #include "fs_processors/errors.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

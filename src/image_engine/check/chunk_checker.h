@@ -7,7 +7,7 @@
 
 #include "encryption/md5.h"
 #include "fs_processors/job_queue.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "image_engine/streams/image_stream.h"
 

@@ -2,7 +2,7 @@
 // zlib stream like any other.
 #pragma once
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

@@ -1,7 +1,7 @@
 // Data in the clear, followed by its Adler-32 as a little-endian number of 4 bytes.
 #pragma once
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

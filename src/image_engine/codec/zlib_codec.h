@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

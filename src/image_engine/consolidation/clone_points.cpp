@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/consolidation/chunk_recompressor.h"
 #include "image_engine/consolidation/image_copy.h"
 #include "image_engine/consolidation/known_chunks.h"
 #include "image_engine/list/image_list_writer.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "image_engine/streams/chunk_notes.h"
 

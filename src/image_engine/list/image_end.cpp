@@ -2,6 +2,7 @@
 
 #include "encryption/crypt_engine.h"
 #include "fs_processors/errors.h"
+#include "image_engine/blocks/block_storage.h"
 #include "image_engine/records/point_in_time_records.h"
 #include "image_engine/records/record_fields.h"
 #include "image_engine/records/tagged_store.h"

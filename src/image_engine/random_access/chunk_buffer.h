@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "image_engine/chunk_geometry.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

@@ -4,7 +4,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/random_access/chunk_store.h"
 #include "image_engine/streams/chunk_index.h"
 #include "kernel/rounding.h"

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "image_engine/reader/image_base.h"
+#include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "fs_processors/errors.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 namespace resizer {
 

@@ -10,7 +10,7 @@
 #include "fs_formats/sector_device.h"
 #include "fs_processors/partition_info.h"
 #include "fs_processors/progress.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/item_descriptors.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "kernel/sync/critical_section.h"

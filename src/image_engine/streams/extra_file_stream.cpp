@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "fs_processors/errors.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
 
 namespace resizer {

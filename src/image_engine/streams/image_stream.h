@@ -10,16 +10,9 @@
 
 #include "fs_formats/sector_device.h"
 #include "image_engine/chunk_geometry.h"
+#include "image_engine/chunk_transformer.h"
 
 namespace resizer {
-
-// Finds data that an image does not hold a second time. `data` is a decompressed chunk, up to a bit
-// for each sector longer than its blocks; afterwards its first `size` bytes are these blocks.
-class DeduplicationResolver {
- public:
-  virtual ~DeduplicationResolver() = default;
-  virtual void Resolve(std::span<uint8_t> data, uint64_t size, bool only_check) = 0;
-};
 
 // Io keeps the rules of its base: it never throws. All other operations throw. Used by one thread
 // at a time.

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "image_engine/chunk_geometry.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/image_stream.h"
 
 namespace resizer {

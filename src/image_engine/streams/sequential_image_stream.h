@@ -8,7 +8,7 @@
 #include <span>
 
 #include "file_access/streams.h"
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "image_engine/streams/image_stream.h"
 

@@ -2,7 +2,7 @@
 // they were.
 #include <gtest/gtest.h>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "kernel/errors/status.h"
 #include "platform/paths.h"

@@ -1,7 +1,8 @@
+#include "fs_processors/ext_group_descriptors.h"
+
 #include <gtest/gtest.h>
 
 #include "fs_processors/errors.h"
-#include "fs_processors/ext/group_descriptors.h"
 
 namespace ext {
 namespace {

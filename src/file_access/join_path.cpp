@@ -1,4 +1,4 @@
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "file_access/journal/usn_journal.h"
+#include "file_access/usn_journal.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "image_engine/consolidation/chunk_transformer.h"
+#include "image_engine/consolidation/chunk_recompressor.h"
 
 #include <algorithm>
 

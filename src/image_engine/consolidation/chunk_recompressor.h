@@ -1,25 +1,14 @@
-// Changes the data of partitions while points in time are copied to another image.
+// Puts changed chunks in the place of stored ones while points in time are copied.
 #pragma once
 
 #include <cstdint>
 #include <vector>
 
-#include "image_engine/codec/compressor.h"
+#include "image_engine/chunk_transformer.h"
+#include "image_engine/compressor.h"
 #include "image_engine/streams/image_stream.h"
 
 namespace resizer {
-
-class ChunkTransformer {
- public:
-  virtual ~ChunkTransformer() = default;
-
-  // Comes before the chunks of a partition with blocks of `block_size` bytes, and answers whether
-  // it wants to see them.
-  virtual bool Begin(uint32_t block_size, bool has_references) = 0;
-  // May change a chunk's blocks, which lie one behind the other, but not their number; answers
-  // whether it did. With references there are further bytes behind them, which must be gone then.
-  virtual bool TransformChunk(std::vector<uint8_t>& data, uint64_t size, bool is_metadata) = 0;
-};
 
 // Puts data in the place of references to it, so that the new image needs nothing beside it.
 class UndedupTransformer final : public ChunkTransformer {

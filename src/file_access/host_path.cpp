@@ -1,8 +1,8 @@
-#include "file_access/windows/host_path.h"
+#include "file_access/host_path.h"
 
 #include <algorithm>
 
-#include "file_access/windows/join_path.h"
+#include "file_access/join_path.h"
 #include "file_access/windows/winnt_dir.h"
 #include "platform/paths.h"
 

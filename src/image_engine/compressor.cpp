@@ -1,4 +1,4 @@
-#include "image_engine/codec/compressor.h"
+#include "image_engine/compressor.h"
 
 #include <libdeflate.h>
 #include <zlib.h>

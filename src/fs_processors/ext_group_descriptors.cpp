@@ -1,4 +1,4 @@
-#include "fs_processors/ext/group_descriptors.h"
+#include "fs_processors/ext_group_descriptors.h"
 
 #include <algorithm>
 
