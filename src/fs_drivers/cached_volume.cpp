@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <limits>
-#include <tuple>
+#include <utility>
 
 #include "fs_drivers/failure.h"
 
@@ -101,7 +100,7 @@ CachedBlock* CachedVolume::FirstBlockWithin(uint64_t first, uint64_t count) cons
 void CachedVolume::MakeRoomFor(uint64_t first, uint64_t count) {
   while (CachedBlock* block = FirstBlockWithin(first, count)) {
     if (block->references > 0) Fail(Here(), file_errors::kFileCorrupted);
-    if (block->dirty) WriteDirtyBlocks(0, sector_count_);
+    if (block->dirty) WriteDirtyBlocks();
     Erase(*block);
   }
 }
@@ -109,7 +108,7 @@ void CachedVolume::MakeRoomFor(uint64_t first, uint64_t count) {
 void CachedVolume::StayWithinBudget() {
   if (ForgetIdleBlocks()) return;
   try {
-    WriteDirtyBlocks(0, sector_count_);
+    WriteDirtyBlocks();
   } catch (const Common::Error& error) {
     write_back_error_ = error;
   }
@@ -234,7 +233,7 @@ void CachedVolume::Add(SectorRuns& runs, uint64_t first, uint64_t end) {
 void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
   const auto after = released_.lower_bound(first + count);
   if (after != released_.begin() && std::prev(after)->second > first) {
-    WriteDirtyBlocks(0, sector_count_);
+    WriteDirtyBlocks();
   }
 }
 
@@ -242,12 +241,8 @@ void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
 
 void CachedVolume::FlushCache() {
   const Common::Error earlier = std::exchange(write_back_error_, {});
-  WriteDirtyBlocks(0, sector_count_);
+  WriteDirtyBlocks();
   if (earlier) throw earlier;
-}
-
-void CachedVolume::FlushBlocks(uint64_t first, uint64_t count) {
-  WriteDirtyBlocks(first, std::min(sector_count_, first + count));
 }
 
 void CachedVolume::Sync() {
@@ -256,11 +251,11 @@ void CachedVolume::Sync() {
   if (status) Fail(Here(), file_errors::kWriteFailed, std::move(status));
 }
 
-void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t end) {
+void CachedVolume::WriteDirtyBlocks() {
   std::vector<Image> images;
   std::vector<BlockRef> maps;
-  for (auto i = blocks_.lower_bound(first); i != blocks_.end() && i->first < end; ++i) {
-    CachedBlock& block = *i->second;
+  for (const auto& [sector, cached] : blocks_) {
+    CachedBlock& block = *cached;
     if (!block.dirty) continue;
     ChangeLog::Before* const before = log_.Find(block);
     if (block.is_allocation_map) {
@@ -280,7 +275,7 @@ void CachedVolume::WriteDirtyBlocks(uint64_t first, uint64_t end) {
   Attempts attempts;
   for (const BlockRef& map : maps) attempts.Try([&] { StoreMap(map); });
   attempts.ThrowFailure();
-  if (first == 0 && end == sector_count_) released_.clear();
+  released_.clear();
 }
 
 void CachedVolume::WriteUpToRank(uint64_t rank) {

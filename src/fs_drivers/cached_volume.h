@@ -105,16 +105,14 @@ class CachedVolume {
 
   // To be called when nothing leads to these sectors any more.
   void ReleaseSectors(uint64_t first, uint64_t count);
-  // To be called before anything leads to these sectors again, if not they are written to first:
-  // afterwards nothing on the device does that an earlier change has undone.
+  // Has all earlier changes on the device when one of them gave any of these sectors up. Writing to
+  // them does so by itself; who is to lead there without writing first, calls this.
   void WaitForReleased(uint64_t first, uint64_t count);
 
   // Writes all dirty blocks. Within a change, the volume as it was before the outermost one. Where
   // one fails, nothing is written that has to come after it; all that is not written stays dirty.
   // Also throws what failed when blocks had to be written earlier to make room.
   void FlushCache();
-  // Those that start in a range.
-  void FlushBlocks(uint64_t first, uint64_t count);
 
   // Makes durable what has reached the device.
   void Sync();
@@ -173,7 +171,7 @@ class CachedVolume {
 
   void KeepChange();
   void UndoChange() noexcept;
-  void WriteDirtyBlocks(uint64_t first, uint64_t end);
+  void WriteDirtyBlocks();
   void WriteUpToRank(uint64_t rank);
   void MarkNewUnits();
   void StoreMap(const BlockRef& map);
