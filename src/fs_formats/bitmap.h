@@ -56,6 +56,8 @@ class Bitmap {
     CheckPosition(position);
     return TestBit(bytes(), position);
   }
+  // The same for any position: what lies behind the end is not set.
+  bool Contains(uint64_t position) const { return position < count_ && Test(position); }
   void Set(uint64_t position) {
     CheckPosition(position);
     bytes()[position / 8] |= 1 << (position % 8);

@@ -35,8 +35,11 @@ class FileFilter {
   virtual Verdict Filter(BackupFileInfo& entry) = 0;
 };
 
-// Selections of files have a bit for each file record (FAT: cluster). What lies behind their end is
-// not kept.
-inline bool IsKept(const Bitmap& kept, uint64_t record) {
-  return record < kept.count() && kept.Test(record);
+// Which files are kept is told by a bitmap with a bit for each file record (FAT: cluster). What
+// lies behind its end is not kept. One without any bits keeps all files.
+inline const Bitmap kAllFiles;
+
+inline bool KeepsAll(const Bitmap& kept_files) { return kept_files.count() == 0; }
+inline bool IsKept(const Bitmap& kept_files, uint64_t record) {
+  return KeepsAll(kept_files) || kept_files.Contains(record);
 }

@@ -79,8 +79,8 @@ class FSProcessor {
   // The partition may be one in an archive. Blocks that nobody stored read as zeros there, but a
   // restore leaves them as the disk has them: zeros that count have to be written.
   virtual void FixupInPlace(const ResizeParameters& parameters);
-  // One bit for each file record (or cluster, for FAT): set for what is kept.
-  virtual void SetExcludedFiles(const Bitmap& kept);
+  // Leaves out all files but these.
+  virtual void SetExcludedFiles(const Bitmap& kept_files);
 
   // Processors add their own figures to the base's.
   virtual PartitionInfo GetInfo() const;  // complete, to be stored or passed on

@@ -10,18 +10,18 @@ namespace {
 
 using Processor = std::unique_ptr<FSProcessor>;
 
-Processor OpenSource(const PartitionInfo& info, const Bitmap* kept) {
+Processor OpenSource(const PartitionInfo& info, const Bitmap& kept_files) {
   if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
   Processor processor = DetectProcessor(info);
-  if (kept) processor->SetExcludedFiles(*kept);
+  if (!KeepsAll(kept_files)) processor->SetExcludedFiles(kept_files);
   return processor;
 }
 
-Processor OpenRawSource(const PartitionInfo& info, const Bitmap* kept) {
+Processor OpenRawSource(const PartitionInfo& info, const Bitmap& kept_files) {
   if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");
   Processor processor = OpenProcessor(info, FileSystemKind::kNone);
   processor->SetPartitionInfo(info);
-  if (kept) processor->SetExcludedFiles(*kept);
+  if (!KeepsAll(kept_files)) processor->SetExcludedFiles(kept_files);
   return processor;
 }
 
@@ -74,13 +74,13 @@ void FixupPartition(const PartitionInfo& info, const ResizeParameters& parameter
 }
 
 void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParameters& parameters,
-                                  const Bitmap& kept) {
-  ConvertExceptions([&] { OpenSource(info, &kept)->FixupInPlace(parameters); });
+                                  const Bitmap& kept_files) {
+  ConvertExceptions([&] { OpenSource(info, kept_files)->FixupInPlace(parameters); });
 }
 
-void AnalyzePartition(PartitionInfo& info, const Bitmap* kept) {
+void AnalyzePartition(PartitionInfo& info, const Bitmap& kept_files) {
   ConvertExceptions([&] {
-    const Processor processor = OpenSource(info, kept);
+    const Processor processor = OpenSource(info, kept_files);
     const PartitionInfo* previous = FiguresFor(info, *processor);
     if (!previous) info = processor->GetInfo();
     Analyze(*processor, previous);
@@ -92,7 +92,7 @@ void AnalyzePartition(PartitionInfo& info, const Bitmap* kept) {
 Bitmap AnalyzeSnapshot(Fdisk::SnapshotVolume& volume, PartitionInfo& info) {
   return ConvertExceptions([&] {
     PartitionInfoFromSnapshotDrive(info, &volume);
-    const Processor processor = OpenSource(info, nullptr);
+    const Processor processor = OpenSource(info, kAllFiles);
     processor->AnalyzeWithSnapshot();
     info = processor->GetInfo();
     info.valid = true;
@@ -101,12 +101,12 @@ Bitmap AnalyzeSnapshot(Fdisk::SnapshotVolume& volume, PartitionInfo& info) {
 }
 
 void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
-                 const Bitmap* kept) {
-  ConvertExceptions([&] { OpenSource(info, kept)->TraverseFiles(filter, option, false); });
+                 const Bitmap& kept_files) {
+  ConvertExceptions([&] { OpenSource(info, kept_files)->TraverseFiles(filter, option, false); });
 }
 
 std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info) {
-  return ConvertExceptions([&] { return OpenSource(info, nullptr)->GetJournalReplayDisk(); });
+  return ConvertExceptions([&] { return OpenSource(info, kAllFiles)->GetJournalReplayDisk(); });
 }
 
 std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place) {
@@ -120,7 +120,7 @@ std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place) {
 
 void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters, bool* modified) {
   ConvertExceptions([&] {
-    const Processor processor = OpenSource(info, nullptr);
+    const Processor processor = OpenSource(info, kAllFiles);
     WriteOrReport(*processor, modified, [&] { processor->SetVolumeLabel(parameters); });
     info.label = processor->GetInfo().label;
   });
@@ -137,10 +137,10 @@ void FormatPartition(PartitionInfo& target, const ResizeParameters& parameters) 
 }
 
 void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
-                   const ResizeParameters& parameters, const Bitmap* kept, bool* modified) {
+                   const ResizeParameters& parameters, const Bitmap& kept_files, bool* modified) {
   ConvertExceptions([&] {
     const bool raw = parameters.kind == FileSystemKind::kNone;
-    const Processor from = raw ? OpenRawSource(source, kept) : OpenSource(source, kept);
+    const Processor from = raw ? OpenRawSource(source, kept_files) : OpenSource(source, kept_files);
     Analyze(*from, FiguresFor(source, *from));
 
     const Processor to = PlaceTarget(target, source.cancel, parameters);
@@ -179,8 +179,7 @@ void CollectBackupData(Fdisk::SnapshotVolume& volume, PartitionInfo& info, FileF
                        const BackupOptions& options, BackupData& data) {
   ConvertExceptions([&] {
     PartitionInfoFromSnapshotDrive(info, &volume);
-    const Processor processor =
-        OpenSource(info, data.kept_files.count() != 0 ? &data.kept_files : nullptr);
+    const Processor processor = OpenSource(info, data.kept_files);
     processor->SetExcludePagefiles(options.exclude_page_files);
     processor->SetHashChunkSize(options.hash_chunk_size);
     if (filter) processor->TraverseFiles(*filter, options.entry_number, true);

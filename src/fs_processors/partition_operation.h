@@ -1,8 +1,8 @@
 // What can be done with a whole partition. These functions make the processors, drive them, and
 // release them; nobody else drives one step by step.
 //
-// All throw Common::Error, with exhausted memory among them. `kept`, where one is taken, has a bit
-// for each file of the partition and leaves out the files whose bit is clear; null keeps all.
+// All throw Common::Error, with exhausted memory among them. `kept_files` are the files that a
+// partition holds, where it was stored without some of them (file_filter.h).
 #pragma once
 
 #include "fs_processors/fs_processor.h"
@@ -14,12 +14,12 @@ namespace resizer {
 // partition, of which only the boot sectors are looked at.
 void FixupPartition(const PartitionInfo& info, const ResizeParameters& parameters);
 
-// The same for a partition that holds only the files in `kept`; it is loaded and analysed for that.
+// The same for a partition that holds only `kept_files`; it is loaded and analysed for that.
 void FixupPartitionWithExclusions(const PartitionInfo& info, const ResizeParameters& parameters,
-                                  const Bitmap& kept);
+                                  const Bitmap& kept_files);
 
 // Fills `info` with what an analysis finds. When it fails, `info` holds what the superblock tells.
-void AnalyzePartition(PartitionInfo& info, const Bitmap* kept = nullptr);
+void AnalyzePartition(PartitionInfo& info, const Bitmap& kept_files = kAllFiles);
 
 // Analyses a frozen volume, which learns on the way what a backup will read of it. The answer is
 // what AnalyzePartition's figures leave out: which blocks are in use.
@@ -27,7 +27,7 @@ Bitmap AnalyzeSnapshot(Fdisk::SnapshotVolume& volume, PartitionInfo& info);
 
 // Shows each file to `filter`. `option` is what each entry answers as its number.
 void FilterFiles(const PartitionInfo& info, FileFilter& filter, uint32_t option,
-                 const Bitmap* kept = nullptr);
+                 const Bitmap& kept_files = kAllFiles);
 
 // The partition as if its journal had been replayed; null when there is nothing to replay.
 std::unique_ptr<BlockRemapDisk> GetJournalReplayDisk(const PartitionInfo& info);
@@ -47,7 +47,7 @@ void FormatPartition(PartitionInfo& target, const ResizeParameters& parameters);
 // Both may lie on one drive and overlap. Such a move cannot be cancelled, and `modified` is set
 // when it fails after the first write.
 void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
-                   const ResizeParameters& parameters, const Bitmap* kept = nullptr,
+                   const ResizeParameters& parameters, const Bitmap& kept_files = kAllFiles,
                    bool* modified = nullptr);
 
 // What CopyPartition would make, from the source's figures alone: no drive is touched.
@@ -63,8 +63,7 @@ struct BackupOptions {
 struct BackupData {
   IncrementalHash hash;  // in part filled by the caller
   MetadataBitmaps bitmaps;
-  // In: the files that the partition holds, when it is one that was stored without some of its
-  // files; else empty. Out, with a filter: those that the filter kept.
+  // In: the files that the partition holds. Out, with a filter: those that the filter kept.
   Bitmap kept_files;
   Bitmap used_blocks;
   NumberArray region_boundaries;

@@ -6,7 +6,7 @@ namespace resizer {
 
 void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
                     const Bitmap& kept_files) {
-  if (kept_files.count() == 0) return FixupPartition(info, parameters);
+  if (KeepsAll(kept_files)) return FixupPartition(info, parameters);
   FixupPartitionWithExclusions(info, parameters, kept_files);
 }
 

@@ -9,7 +9,7 @@
 
 namespace resizer {
 
-// FixupPartition; with bits in `kept_files`, only these files stay.
+// FixupPartition, after which only `kept_files` are there.
 void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
                     const Bitmap& kept_files);
 

@@ -197,7 +197,7 @@ TEST(CopyPartition, MovesWithinItself) {
     disk.Fail(IoOperation::kWrite, 1);
     source = target;
     target = Partition(disk, 700, 20000);
-    EXPECT_THROW(CopyPartition(target, source, {}, nullptr, &modified), WriteError);
+    EXPECT_THROW(CopyPartition(target, source, {}, kAllFiles, &modified), WriteError);
     EXPECT_TRUE(modified);
   }
 }

@@ -252,7 +252,7 @@ class RandomVolume {
       fixtures::DiskImage copy((sectors_ + random_.Size(sectors_)) * 512);
       fixtures::RecordingDisk to(copy.path());
       PartitionInfo target = Place(to);
-      CopyPartition(target, Place(disk), {.kind = kind_}, &kept);
+      CopyPartition(target, Place(disk), {.kind = kind_}, kept);
       ExpectSound(copy, expected);
     }
     SCOPED_TRACE("fix-up of some files");

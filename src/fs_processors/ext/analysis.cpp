@@ -24,7 +24,7 @@ class Analysis : private BlockVisitor {
  public:
   Analysis(ExtVolume& volume, const ExtAnalysisOptions& options)
       : volume_(volume),
-        kept_(options.kept),
+        kept_files_(options.kept_files),
         was_checked_(options.was_checked),
         walker_(volume),
         attribute_users_(volume.geometry().block_count),
@@ -36,11 +36,11 @@ class Analysis : private BlockVisitor {
     const uint64_t metadata = usage_.blocks.CountSetBits();
     usage_.references = Bitmap(usage_.blocks.count());
     FindInodes();
-    directories_.emplace(volume_, usage_.inodes, kept_ != nullptr);
+    directories_.emplace(volume_, usage_.inodes, usage_.is_partial);
     ReadInodes();
     ForgetDeletedFiles();
     if (!was_checked_) usage_.missing_links = directories_->Finish();
-    if (!kept_ && !was_checked_) CompareBlockBitmaps();
+    if (!usage_.is_partial && !was_checked_) CompareBlockBitmaps();
     CheckAttributeBlocks();
     FindHighestBlock();
     usage_.figures.used_data_blocks = CountUsedBlocks() - metadata - never_copied_;
@@ -50,10 +50,10 @@ class Analysis : private BlockVisitor {
  private:
   void FindInodes() {
     const uint32_t count = volume_.geometry().InodeCount();
-    if (kept_ && kept_->count() < count) throw CorruptImage(Here());
-    usage_.is_partial = kept_ != nullptr;
-    if (kept_) {
-      usage_.inodes = *kept_;
+    usage_.is_partial = !KeepsAll(kept_files_);
+    if (usage_.is_partial && kept_files_.count() < count) throw CorruptImage(Here());
+    if (usage_.is_partial) {
+      usage_.inodes = kept_files_;
       usage_.inodes.Shrink(count);
       usage_.inodes.SetRange(0, volume_.geometry().reserved_inodes, true);
       if (volume_.JournalInode() != ext_inodes::kNone) usage_.inodes.Set(volume_.JournalInode());
@@ -71,7 +71,7 @@ class Analysis : private BlockVisitor {
 
   void ReadInodes() {
     const auto check = [&](uint32_t number, const uint8_t* record) { ReadInode(number, record); };
-    if (kept_) {
+    if (usage_.is_partial) {
       ForEachInodeIn(volume_, usage_.inodes, check);
     } else {
       ForEachInode(volume_, check);
@@ -110,7 +110,7 @@ class Analysis : private BlockVisitor {
   }
 
   bool MayBeToTruncate(uint32_t number) const {
-    if (!kept_) return std::ranges::binary_search(orphans_.to_truncate, number);
+    if (!usage_.is_partial) return std::ranges::binary_search(orphans_.to_truncate, number);
     // The chain may lead through inodes that are not there, and to any that is.
     return volume_.superblock().Get(ext::superblock::kFirstOrphan) != 0;
   }
@@ -304,7 +304,7 @@ class Analysis : private BlockVisitor {
       }
       const int64_t missing = int64_t{ext::attribute_block::kReferenceCount.Get(buffer.data())} -
                               attribute_users_.Get(block);
-      if (missing < 0 || (missing > 0 && !kept_)) throw InconsistentLinkCount(Here());
+      if (missing < 0 || (missing > 0 && !usage_.is_partial)) throw InconsistentLinkCount(Here());
       const int64_t deleted = deleted_attribute_users_.Get(block);
       usage_.missing_attribute_users.Add(block, missing + deleted);
       if (deleted == attribute_users_.Get(block)) usage_.blocks.Clear(block);
@@ -340,7 +340,7 @@ class Analysis : private BlockVisitor {
   }
 
   ExtVolume& volume_;
-  const Bitmap* const kept_;
+  const Bitmap& kept_files_;
   const bool was_checked_;
   const bool has_extents_ = volume_.superblock().Has(ext::kExtents);
   BlockWalker walker_;

@@ -8,8 +8,7 @@
 namespace resizer {
 
 struct ExtAnalysisOptions {
-  // Only these files are there; null: all.
-  const Bitmap* kept = nullptr;
+  const Bitmap& kept_files = kAllFiles;  // that are there
   // The file system was checked before: what is in use is enough, without a look into directories.
   bool was_checked = false;
 };

@@ -172,7 +172,7 @@ class OldDigests {
   }
 
   bool Has(uint32_t number, const Md5::Digest& digest) const {
-    if (!is_valid_ || !IsKept(hash_.previous_hashed, number)) return false;
+    if (!is_valid_ || !hash_.previous_hashed.Contains(number)) return false;
     const uint64_t rank = index_.CountSetBits(0, number);
     return std::equal(digest.begin(), digest.end(), &hash_.digests[rank * kDigestSize]);
   }

@@ -52,8 +52,8 @@ void ContentUpdate::UpdateBlock(uint64_t block, std::span<uint8_t> contents) con
     if (!ChangesDirectories()) return;
     UpdateTypes(contents);
     UpdateDirectory(contents, renumber_);
-  } else if (ChangesMaps() && !IsKept(fragmented_.maps, block)) {
-    if (!source_.superblock().Has(ext::kExtents) || IsKept(usage_.indirect_blocks, block)) {
+  } else if (ChangesMaps() && !fragmented_.maps.Contains(block)) {
+    if (!source_.superblock().Has(ext::kExtents) || usage_.indirect_blocks.Contains(block)) {
       UpdatePointers(contents);
     } else if (!UpdateNode(contents)) {
       ThrowInternalError(Here(),

@@ -116,7 +116,7 @@ class CopyPass {
       uint8_t* record = &contents[size_t{i} * geometry.inode_size];
       if (const auto packed = packed_.find(number); packed != packed_.end()) {
         update_.UpdateInode(packed->second, record);
-      } else if (number < request_.usage.inodes.count() && request_.usage.inodes.Test(number)) {
+      } else if (request_.usage.inodes.Contains(number)) {
         update_.UpdateInode(number, record);
       } else {
         std::fill_n(record, geometry.inode_size, 0);

@@ -58,8 +58,9 @@ void ExtProcessor::Replay() {
   volume_.LoadGroupDescriptors();
   replayed_ = ReplayJournal(volume_);
   TakeFigures();
-  if (kept_ && kept_->count() < info_.record_count) throw CorruptImage(Here());
-  if (kept_) kept_->Shrink(info_.record_count);
+  if (KeepsAll(kept_files_)) return;
+  if (kept_files_.count() < info_.record_count) throw CorruptImage(Here());
+  kept_files_.Shrink(info_.record_count);
 }
 
 void ExtProcessor::Analyze(const AnalysisOptions& options) {
@@ -75,8 +76,8 @@ void ExtProcessor::Analyze(const AnalysisOptions& options) {
     return;
   }
   Replay();
-  usage_ = AnalyzeVolume(volume_, {.kept = kept_ ? &*kept_ : nullptr,
-                                   .was_checked = options.previous != nullptr && !kept_});
+  const bool was_checked = options.previous != nullptr && KeepsAll(kept_files_);
+  usage_ = AnalyzeVolume(volume_, {.kept_files = kept_files_, .was_checked = was_checked});
   TakeUsage();
 }
 
@@ -201,7 +202,7 @@ void ExtProcessor::FinishTarget() {
 
 void ExtProcessor::FixupInPlace(const ResizeParameters&) {
   Load();
-  if (kept_) return KeepOnly(volume_, *kept_);
+  if (!KeepsAll(kept_files_)) return KeepOnly(volume_, kept_files_);
   volume_.LoadGroupDescriptors();
   // A backup leaves out what no inode uses yet.
   volume_.descriptors().ClearInodeTableZeroed();
@@ -234,22 +235,24 @@ std::unique_ptr<BlockRemapDisk> ExtProcessor::GetJournalReplayDisk() {
 
 Bitmap ExtProcessor::GetUsedBlocks() {
   Replay();
-  return kept_ ? FindBlocksOf(volume_, *kept_) : FindUsedBlocks(volume_);
+  return KeepsAll(kept_files_) ? FindUsedBlocks(volume_) : FindBlocksOf(volume_, kept_files_);
 }
 
 Bitmap ExtProcessor::GetUsedBlocksWithSnapshot() {
   auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(info_.drive);
-  if (!snapshot || kept_ || volume_.superblock().Has(ext::kNeedsRecovery)) return GetUsedBlocks();
+  if (!snapshot || !KeepsAll(kept_files_) || volume_.superblock().Has(ext::kNeedsRecovery)) {
+    return GetUsedBlocks();
+  }
   volume_.LoadGroupDescriptors();
   return FindUsedBlocks(volume_, *snapshot);
 }
 
 void ExtProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool) {
   Replay();
-  kept_ = SelectFiles(volume_, filter, option, kept_ ? &*kept_ : nullptr);
+  kept_files_ = SelectFiles(volume_, filter, option, kept_files_);
 }
 
-Bitmap ExtProcessor::TakeExclusions() { return kept_ ? *kept_ : Bitmap(); }
+Bitmap ExtProcessor::TakeExclusions() { return kept_files_; }
 
 void ExtProcessor::GetIncrementalHash(IncrementalHash& hash) {
   Replay();
@@ -260,7 +263,7 @@ void ExtProcessor::GetIncrementalHash(IncrementalHash& hash) {
     options.without_digest = QuerySnapshotHash();
     std::ranges::sort(options.without_digest);
   }
-  const Bitmap inodes = kept_ ? *kept_ : FindFiles(volume_);
+  const Bitmap inodes = KeepsAll(kept_files_) ? FindFiles(volume_) : kept_files_;
   options.inodes = &inodes;
   metadata_bitmaps_ = HashFiles(volume_, options, hash);
 }

@@ -36,7 +36,7 @@ class ExtProcessor : public FSProcessor {
   // only the kept files remain.
   void FixupInPlace(const ResizeParameters& parameters) override;
   // A bit for each inode.
-  void SetExcludedFiles(const Bitmap& kept) override { kept_ = kept; }
+  void SetExcludedFiles(const Bitmap& kept_files) override { kept_files_ = kept_files; }
 
   // UnfinishedTransactions when a journal waits to be replayed: it might bring the old label back.
   void SetVolumeLabel(const ResizeParameters& parameters) override;
@@ -66,7 +66,7 @@ class ExtProcessor : public FSProcessor {
   const FileSystemKind kind_;
   ExtVolume volume_{*this};
   std::optional<JournalEnd> replayed_;  // since Replay
-  std::optional<Bitmap> kept_;          // given by SetExcludedFiles, or chosen by TraverseFiles
+  Bitmap kept_files_;                   // given by SetExcludedFiles, or chosen by TraverseFiles
   std::optional<ExtUsage> usage_;       // since Analyze
   std::optional<ExtTarget> target_;     // since CalculateParameters
   std::optional<MetadataBitmaps> metadata_bitmaps_;

@@ -18,24 +18,24 @@ using Verdict = FileFilter::Verdict;
 
 class Selection {
  public:
-  Selection(ExtVolume& volume, FileFilter& filter, uint64_t entry_number, const Bitmap* present)
+  Selection(ExtVolume& volume, FileFilter& filter, uint64_t entry_number, const Bitmap& kept_files)
       : volume_(volume),
         filter_(filter),
         entry_number_(entry_number),
-        present_(present),
-        kept_(volume.geometry().InodeCount()),
-        opened_(kept_.count()) {}
+        kept_files_(kept_files),
+        chosen_(volume.geometry().InodeCount()),
+        opened_(chosen_.count()) {}
 
   Bitmap Run() {
-    kept_.SetRange(0, volume_.geometry().reserved_inodes, true);
+    chosen_.SetRange(0, volume_.geometry().reserved_inodes, true);
     const uint32_t journal = volume_.JournalInode();
-    if (journal != ext_inodes::kNone) kept_.Set(journal);
+    if (journal != ext_inodes::kNone) chosen_.Set(journal);
     Open(ext_inodes::kRoot, {u"", Verdict::kKeep});
     while (!pending_.empty()) {
       const auto next = pending_.extract(pending_.begin());
       Visit(next.key(), next.mapped());
     }
-    return std::move(kept_);
+    return std::move(chosen_);
   }
 
  private:
@@ -78,12 +78,12 @@ class Selection {
     }
     switch (verdict) {
       case Verdict::kKeepOnlyEntry:
-        kept_.Set(child.inode);
+        chosen_.Set(child.inode);
         return;
       case Verdict::kKeep:
       case Verdict::kKeepWhole:
       case Verdict::kKeepIfNotEmpty:
-        kept_.Set(child.inode);
+        chosen_.Set(child.inode);
         if (info.kind() == object_kind::folder) Open(child.inode, {std::move(path), verdict});
         return;
       case Verdict::kLeaveOut:
@@ -131,14 +131,14 @@ class Selection {
   void ReadEntries(std::span<const uint8_t> block, std::vector<Child>& children) const {
     for (size_t position = 0; position < block.size();) {
       const auto entry = ext::DirectoryEntry::Read(block, position);
-      if (!entry || entry->inode > kept_.count() || (entry->inode != 0 && entry->name.empty())) {
+      if (!entry || entry->inode > chosen_.count() || (entry->inode != 0 && entry->name.empty())) {
         throw CorruptDirectory(Here());
       }
       position += entry->length;
       if (entry->inode == 0 || entry->name == "." || entry->name == "..") continue;
       const uint32_t inode = entry->inode - 1;
       if (volume_.IsReserved(inode)) throw CorruptDirectory(Here());
-      if (present_ && !IsKept(*present_, inode)) continue;
+      if (!IsKept(kept_files_, inode)) continue;
       const uint8_t type = volume_.superblock().Has(ext::kFileTypes) ? entry->type : 0;
       children.push_back({inode, type, std::string(entry->name)});
     }
@@ -147,9 +147,9 @@ class Selection {
   ExtVolume& volume_;
   FileFilter& filter_;
   const uint64_t entry_number_;
-  const Bitmap* const present_;
+  const Bitmap& kept_files_;
   BlockWalker walker_{volume_};
-  Bitmap kept_;
+  Bitmap chosen_;
   Bitmap opened_;
   std::map<uint32_t, Directory> pending_;  // by inode, so that the disk is read from end to end
 };
@@ -157,8 +157,8 @@ class Selection {
 }  // namespace
 
 Bitmap SelectFiles(ExtVolume& volume, FileFilter& filter, uint64_t entry_number,
-                   const Bitmap* present) {
-  return Selection(volume, filter, entry_number, present).Run();
+                   const Bitmap& kept_files) {
+  return Selection(volume, filter, entry_number, kept_files).Run();
 }
 
 }  // namespace resizer

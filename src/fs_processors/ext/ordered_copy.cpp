@@ -33,7 +33,7 @@ void OrderedCopy::Run() {
 
 uint64_t OrderedCopy::FindOccupant(uint64_t block) const {
   const uint64_t there = plan_.find_place(block) - plan_.shift;
-  return there < plan_.contents.count() && plan_.contents.Test(there) ? there : kNotFound;
+  return plan_.contents.Contains(there) ? there : kNotFound;
 }
 
 // What lies in the way goes first.

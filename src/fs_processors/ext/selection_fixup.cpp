@@ -146,10 +146,10 @@ class SelectionFixup {
 
 }  // namespace
 
-void KeepOnly(ExtVolume& volume, const Bitmap& kept) {
+void KeepOnly(ExtVolume& volume, const Bitmap& kept_files) {
   volume.LoadGroupDescriptors();
   const JournalEnd end = ReplayJournal(volume);
-  const ExtUsage usage = AnalyzeVolume(volume, {.kept = &kept});
+  const ExtUsage usage = AnalyzeVolume(volume, {.kept_files = kept_files});
   CommitReplay(volume, end);
   SelectionFixup(volume, usage).Run();
 }

@@ -5,8 +5,8 @@
 
 namespace resizer {
 
-// `kept` has a bit for each inode that stays. Everything is checked before the first write; from
-// then on only a failure to write can stop it. The volume was loaded.
-void KeepOnly(ExtVolume& volume, const Bitmap& kept);
+// `kept_files` are the inodes that stay. Everything is checked before the first write; from then
+// on only a failure to write can stop it. The volume was loaded.
+void KeepOnly(ExtVolume& volume, const Bitmap& kept_files);
 
 }  // namespace resizer

@@ -7,7 +7,7 @@ namespace resizer {
 
 void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) {
   FatWalkOptions options{.find_page_files = exclude_page_files_,
-                         .kept = kept(),
+                         .kept_files = kept_files_,
                          .filter = &filter,
                          .entry_number = option,
                          .digests = with_hash};
@@ -31,7 +31,8 @@ void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_
 
 void FATProcessor::CollectDigests() {
   if (has_digests_) return;
-  FatWalkOptions options{.find_page_files = exclude_page_files_, .kept = kept(), .digests = true};
+  FatWalkOptions options{
+      .find_page_files = exclude_page_files_, .kept_files = kept_files_, .digests = true};
   options.without_digest = QuerySnapshotHash();
   std::ranges::sort(options.without_digest);
   Walk(options);
@@ -96,7 +97,7 @@ void FATProcessor::GetIncrementalHash(IncrementalHash& hash) {
   for (const auto& [cluster, digest] : contents_.digests) {
     if (!is_included(cluster)) continue;
     last = std::max(last, cluster);
-    if (!comparable || !IsKept(hash.previous_hashed, cluster)) continue;
+    if (!comparable || !hash.previous_hashed.Contains(cluster)) continue;
     const uint64_t place = previous.CountSetBits(0, cluster) * kDigest;
     if (std::memcmp(&hash.digests[place], digest.data(), kDigest) != 0) continue;
     for (const uint64_t each : table.ClustersOfChain(table.RankOf(cluster))) {

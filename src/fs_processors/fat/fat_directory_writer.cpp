@@ -21,8 +21,8 @@ std::vector<uint8_t> DirectoryRewriter::Rewrite(std::span<const uint8_t> content
     if (is_label && is_root) continue;
     const bool has_clusters =
         (attributes & fat::kDirectory) != 0 || fat::entry::kSize.Get(entry->data) != 0;
-    const bool is_left_out = kept && has_clusters && !is_label && entry->data[0] != '.' &&
-                             !IsKept(*kept, source.FirstClusterOf(entry->data));
+    const bool is_left_out = has_clusters && !is_label && entry->data[0] != '.' &&
+                             !IsKept(kept_files, source.FirstClusterOf(entry->data));
     if (is_left_out) continue;
     entries.insert(entries.end(), entry->begin(), entry->data + fat::kEntrySize);
     if (!is_label) MoveEntry(&entries[entries.size() - fat::kEntrySize]);

@@ -12,7 +12,7 @@ namespace resizer {
 struct DirectoryRewriter {
   const FatVolume& source;
   FileSystemKind target_kind;
-  const Bitmap* kept = nullptr;  // clusters of `source`; null keeps all
+  const Bitmap& kept_files;  // clusters of `source`
   // Where the file that begins in this cluster of the source begins now, as the table counts. Not
   // asked for the root directory.
   std::function<uint32_t(uint32_t cluster)> new_first_cluster;

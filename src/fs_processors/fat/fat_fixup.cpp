@@ -8,7 +8,7 @@ namespace resizer {
 void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
   Load();
   if (!parameters.keep_geometry || parameters.mark_dirty) FixBootSector(parameters);
-  kept_ ? RemoveLeftOutFiles() : CopyActiveFat();
+  KeepsAll(kept_files_) ? CopyActiveFat() : RemoveLeftOutFiles();
 }
 
 void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
@@ -50,7 +50,7 @@ void FATProcessor::CopyActiveFat() {
 
 // Nothing is written before the whole file system has proved sound.
 void FATProcessor::RemoveLeftOutFiles() {
-  Walk({.kept = kept()});
+  Walk({.kept_files = kept_files_});
   std::vector<uint64_t>& positions = contents_.passed_over;
   std::ranges::sort(positions);
   AlignedBuffer sector(info_.sector_size);

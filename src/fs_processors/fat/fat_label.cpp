@@ -7,7 +7,7 @@ namespace resizer {
 
 void FATProcessor::SetVolumeLabel(const ResizeParameters& parameters) {
   if (parameters.set_label) {
-    Walk({.quick = true, .kept = kept()});
+    Walk({.quick = true, .kept_files = kept_files_});
     TakeLabel(parameters.label);
     WriteLabel(parameters.mark_dirty);
   } else if (parameters.mark_dirty) {
@@ -29,7 +29,7 @@ void FATProcessor::WriteLabel(bool mark_dirty) {
   const DirectoryRewriter rewriter{
       .source = volume_,
       .target_kind = GetKind(),
-      .kept = kept(),
+      .kept_files = kept_files_,
       .new_first_cluster = [](uint32_t cluster) { return cluster + 2; }};
   std::vector<uint8_t> entries = rewriter.Rewrite(root, true);
   AppendLabel(label_, entries);

@@ -65,7 +65,7 @@ void FatPlacement::Assign(bool in_place) {
   }
   uint64_t next = 0;
   const auto take = [&] {
-    while (next < taken_.count() && taken_.Test(next)) ++next;
+    while (taken_.Contains(next)) ++next;
     if (next == taken_.count()) throw BadBlocks(Here());
     taken_.Set(next);
     return static_cast<uint32_t>(next);

@@ -32,7 +32,7 @@ void FATProcessor::Analyze(const AnalysisOptions& options) {
   Walk({.quick = options.quick,
         .compare_copies = !options.quick && !options.trust_copies && !options.previous,
         .find_page_files = exclude_page_files_,
-        .kept = kept()});
+        .kept_files = kept_files_});
 }
 
 // The volume learns of everything that a backup will read.
@@ -42,7 +42,7 @@ void FATProcessor::AnalyzeWithSnapshot() {
                  .block_size = layout.cluster_size,
                  .block_count = layout.cluster_count},
                 true);
-  Walk({.find_page_files = exclude_page_files_, .kept = kept()});
+  Walk({.find_page_files = exclude_page_files_, .kept_files = kept_files_});
 
   const uint64_t table = layout.FatStart(layout.active_fat);
   const uint64_t behind_entries = table + layout.SectorsOfEntries();

@@ -31,7 +31,7 @@ class FATProcessor : public FSProcessor {
   // holds, and the boot sector fit the partition's place. Clusters of files that were left out
   // become bad ones: what the partition holds there is lost.
   void FixupInPlace(const ResizeParameters& parameters) override;
-  void SetExcludedFiles(const Bitmap& kept) override { kept_ = kept; }
+  void SetExcludedFiles(const Bitmap& kept_files) override { kept_files_ = kept_files; }
 
   PartitionInfo GetInfo() const override;
   void SetPartitionInfo(const PartitionInfo& info) override;
@@ -52,7 +52,6 @@ class FATProcessor : public FSProcessor {
   explicit FATProcessor(FileSystemKind kind);
 
  private:
-  const Bitmap* kept() const { return kept_ ? &*kept_ : nullptr; }
   void Walk(const FatWalkOptions& options);
   // Takes a label as it is stored, and as text.
   void TakeLabel(const fat::ShortName& label);
@@ -87,7 +86,7 @@ class FATProcessor : public FSProcessor {
   FatContents contents_;  // of the last analysis
   bool has_contents_ = false;
   bool has_digests_ = false;
-  std::optional<Bitmap> kept_;  // clusters
+  Bitmap kept_files_;  // clusters
   bool exclude_page_files_ = false;
   fat::BootCode boot_code_;
   fat::ShortName label_ = fat::kBlankName;

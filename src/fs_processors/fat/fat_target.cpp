@@ -209,7 +209,7 @@ std::vector<uint8_t> FATProcessor::RewriteDirectory(const FATProcessor& source,
   const DirectoryRewriter rewriter{
       .source = volume,
       .target_kind = GetKind(),
-      .kept = source.kept(),
+      .kept_files = source.kept_files_,
       .new_first_cluster = [&](uint32_t old_cluster) {
         const uint32_t moved = placement.NewFirstCluster(old_cluster);
         if (moved == FatVolume::kNoCluster) {

@@ -214,7 +214,7 @@ void Walk::ProcessEntry(const fat::Entry& entry, Visit& visit) {
   const bool has_clusters = is_directory || size != 0;
   if (has_clusters) {
     RankOfFirst(first);
-    if (options_.kept && !IsKept(*options_.kept, first)) return PassOver(entry, visit);
+    if (!IsKept(options_.kept_files, first)) return PassOver(entry, visit);
   } else if (first != FatVolume::kNoCluster) {
     info_.analysis_flags |= PartitionInfo::kNeedsRepair;
   }
@@ -418,7 +418,7 @@ void Walk::DropUnreached() {
     table_.links()[rank] = FatTable::kInvalid;
     found = true;
   }
-  if (found && !options_.filter && !options_.kept) {
+  if (found && !options_.filter && KeepsAll(options_.kept_files)) {
     info_.analysis_flags |= PartitionInfo::kNeedsRepair;
   }
 }

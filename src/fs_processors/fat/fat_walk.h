@@ -15,7 +15,8 @@ struct FatWalkOptions {
   bool quick = false;
   bool compare_copies = false;  // of the table
   bool find_page_files = false;
-  const Bitmap* kept = nullptr;  // clusters; entries that begin in another one are passed over
+  // Clusters. Entries that begin in another one are passed over.
+  const Bitmap& kept_files = kAllFiles;
 
   FileFilter* filter = nullptr;
   uint64_t entry_number = 0;  // that each entry tells the filter

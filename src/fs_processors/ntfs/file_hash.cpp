@@ -192,7 +192,7 @@ void FileHash::TakeRecord(FileRecordBuffer& record, const IncrementalHash& previ
 // Records come in their order, as the digests do.
 void FileHash::Compare(uint64_t number, std::span<const uint8_t> digest,
                        const IncrementalHash& previous, const std::vector<ntfs::Run>& runs) {
-  if (!IsKept(previous.previous_hashed, number)) return;
+  if (!previous.previous_hashed.Contains(number)) return;
   compared_digests_ += previous.previous_hashed.CountSetBits(compared_records_, number);
   compared_records_ = number;
   const auto old_digest =

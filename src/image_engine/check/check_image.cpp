@@ -28,7 +28,7 @@ struct Item {
 std::vector<Item> CollectItems(const ImageList& list, const Bitmap& left_out) {
   std::vector<Item> items;
   for (uint32_t i = 0; i < list.count(); ++i) {
-    if (i < left_out.count() && left_out.Test(i)) continue;
+    if (left_out.Contains(i)) continue;
     if (const auto* disk = list.Get<DiskItem>(i)) {
       if (disk->chunk_index.length == 0) continue;  // only described
       items.push_back({disk->chunk_index, ChunkFormat::Kind::kDisk});

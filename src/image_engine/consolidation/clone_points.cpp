@@ -271,7 +271,7 @@ class PointCloner {
       stream.ReadStoredChunk(chunk, record);
       if (record.size() < stream.chunk_geometry().bitmap_bytes()) throw CorruptImage(Here());
       data_size_ += PackedSize(stream.chunk_geometry(), record);
-      const bool is_metadata = chunk < metadata.count() && metadata.Test(chunk);
+      const bool is_metadata = metadata.Contains(chunk);
       if (recompressor) recompressor->Process(record, is_metadata);
       copy_.WriteChunk(move, record, is_metadata ? DataClass::kMetadataChunks : DataClass::kChunks);
       if (!digests.empty()) known.InsertOrUpdate({{move.to, move.new_size}, digests[n]});

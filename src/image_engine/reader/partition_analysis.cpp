@@ -16,10 +16,6 @@ PartitionInfo PlaceOnStream(PartitionInfo info, ImageStream& stream) {
   return info;
 }
 
-const Bitmap* NullIfEmpty(const Bitmap& kept_files) {
-  return kept_files.count() == 0 ? nullptr : &kept_files;
-}
-
 }  // namespace
 
 PartitionItem BackupImageReaderImp::GetPartitionRecord(uint32_t item) const {
@@ -59,13 +55,12 @@ Common::Error BackupImageReaderImp::AnalyzePartitionItem(uint32_t item, Partitio
 
 void BackupImageReaderImp::Analyze(const PartitionItem& partition, PartitionInfo& info) {
   const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
-  const Bitmap kept_files = ReadKeptFiles(partition);
   PartitionInfo found;
   found.drive = stream.get();
   found.sector_count = info.file_system_sectors;
   found.cancel = info.cancel;
   found.kind = info.kind;
-  AnalyzePartition(found, NullIfEmpty(kept_files));
+  AnalyzePartition(found, ReadKeptFiles(partition));
 
   found.drive = info.drive;
   found.start_sector = info.start_sector;
@@ -81,8 +76,7 @@ Common::Error BackupImageReaderImp::FilterPartitionFiles(uint32_t item, FileFilt
     CriticalSectionGuard guard(lock_);
     const PartitionItem partition = GetPartitionRecord(item);
     const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
-    const Bitmap kept_files = ReadKeptFiles(partition);
-    FilterFiles(PlaceOnStream(partition.info, *stream), *filter, option, NullIfEmpty(kept_files));
+    FilterFiles(PlaceOnStream(partition.info, *stream), *filter, option, ReadKeptFiles(partition));
   });
 }
 

@@ -121,7 +121,6 @@ Common::Error BackupImageReaderImp::RestorePartitionTo(uint32_t item, PartitionI
 void BackupImageReaderImp::RestoreByFiles(const PartitionItem& partition, PartitionInfo& target,
                                           const ResizeParameters& parameters) {
   const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
-  const Bitmap kept_files = ReadKeptFiles(partition);
   const uint64_t old_start = partition.info.start_sector;
   PartitionInfo source = partition.info;
   source.drive = stream.get();
@@ -131,7 +130,7 @@ void BackupImageReaderImp::RestoreByFiles(const PartitionItem& partition, Partit
     position = position > old_start ? position - old_start : 0;
   }
   source.cancel = target.cancel;
-  CopyPartition(target, source, parameters, kept_files.count() == 0 ? nullptr : &kept_files);
+  CopyPartition(target, source, parameters, ReadKeptFiles(partition));
   for (size_t i = 0; i < target.boot_record_positions.size() && old_start != 0; ++i) {
     if (partition.info.boot_record_positions[i] == old_start) {
       target.boot_record_positions[i] = target.start_sector;

@@ -172,7 +172,7 @@ class DecompressWorker : public JobQueue::Thread {
 std::vector<uint64_t> ChooseChunks(ImageStream& stream, const Bitmap& skipped) {
   std::vector<std::pair<uint64_t, uint64_t>> places;  // position, chunk
   stream.ForEachStoredChunk([&](uint64_t chunk) {
-    if (chunk < skipped.count() && skipped.Test(chunk)) return;
+    if (skipped.Contains(chunk)) return;
     places.emplace_back(stream.GetChunkPosition(chunk), chunk);
   });
   std::ranges::sort(places);

@@ -137,7 +137,7 @@ TEST(FatCopy, MovesWithinOneDrive) {
     info.start_sector = each.to_start;
     info.sector_count = each.to_size;
     bool modified = false;
-    CopyPartition(info, place, {.kind = each.to, .cluster_size = each.cluster_size}, nullptr,
+    CopyPartition(info, place, {.kind = each.to, .cluster_size = each.cluster_size}, kAllFiles,
                   &modified);
     EXPECT_FALSE(modified);
     EXPECT_TRUE(disk.WroteOnlyWithin({{each.to_start, each.to_size}}));
@@ -162,13 +162,13 @@ TEST(FatCopy, FailuresLeaveTheSourceAloneOrSayWhatTheyDid) {
     bool modified = false;
     target.start_sector = kSectors;
     disk.Fail(Fdisk::IoOperation::kWrite, failing);
-    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, nullptr, &modified), WriteError);
+    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, kAllFiles, &modified), WriteError);
     EXPECT_FALSE(modified);
     EXPECT_EQ(disk.Read(0, kSectors), original);
 
     target.start_sector = 100;  // onto itself
     disk.Fail(Fdisk::IoOperation::kWrite, failing);
-    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, nullptr, &modified), WriteError);
+    EXPECT_THROW(CopyPartition(target, source, {.kind = k16}, kAllFiles, &modified), WriteError);
     EXPECT_EQ(modified, failing > 0);
   }
 

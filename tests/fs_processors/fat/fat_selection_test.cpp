@@ -114,7 +114,7 @@ TEST(FatSelection, ACopyTakesOnlyWhatIsKept) {
   KeepOnly(data.used_blocks, info, disk);
 
   PartitionInfo copy = Place(target);
-  CopyPartition(copy, Place(disk), {.kind = info.kind}, &data.kept_files);
+  CopyPartition(copy, Place(disk), {.kind = info.kind}, data.kept_files);
   to.ExpectSound();
   ASSERT_TRUE(to.Run("mdir -b -i $img"));
   EXPECT_EQ(to.output(), "::/A long name for a folder/\n::/empty/\n::/f3\n::/f5\n::/f7\n::/f9\n");

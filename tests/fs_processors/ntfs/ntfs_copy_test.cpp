@@ -305,7 +305,7 @@ TEST(NtfsCopy, TellsWhetherAMoveBegan) {
     disk.Fail(Fdisk::IoOperation::kWrite, failing);
     bool modified = false;
     PartitionInfo target = to;
-    EXPECT_THROW(CopyPartition(target, Place(disk), WithClusters(4096), nullptr, &modified),
+    EXPECT_THROW(CopyPartition(target, Place(disk), WithClusters(4096), kAllFiles, &modified),
                  WriteError);
     EXPECT_EQ(modified, failing > 0);
     EXPECT_TRUE(modified || image->FindFaults().empty());

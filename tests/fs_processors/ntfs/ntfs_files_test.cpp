@@ -84,7 +84,7 @@ TEST(NtfsFiles, OnlyASelectionIsLeft) {
 
       RecordingDisk copy_disk(copy.path());
       PartitionInfo target = Place(copy_disk);
-      CopyPartition(target, Place(disk), {.kind = FileSystemKind::kNtfs, .cluster_size = 8}, &kept);
+      CopyPartition(target, Place(disk), {.kind = FileSystemKind::kNtfs, .cluster_size = 8}, kept);
       EXPECT_TRUE(disk.writes().empty());
 
       PartitionInfo before = Place(disk);
@@ -114,7 +114,7 @@ TEST(NtfsFiles, ASelectionHoldsTheSystemsFiles) {
     kept.Clear(missing);
     PartitionInfo target = Place(other);
     EXPECT_THROW(CopyPartition(target, Place(disk),
-                               {.kind = FileSystemKind::kNtfs, .cluster_size = 8}, &kept),
+                               {.kind = FileSystemKind::kNtfs, .cluster_size = 8}, kept),
                  Common::Error);
     EXPECT_THROW(FixupPartitionWithExclusions(Place(disk), ForMount(FileSystemKind::kNtfs), kept),
                  CorruptMFTBitmap);

@@ -103,7 +103,7 @@ std::optional<std::vector<uint8_t>> AttributeConverter::ConvertFileName(
   const ntfs::RunList* runs = file == system_record::kLogFile  ? &remade_.log_file
                               : file == system_record::kBitmap ? &remade_.cluster_bitmap
                                                                : nullptr;
-  const bool is_expanded = IsKept(expansion_.files(), file);
+  const bool is_expanded = expansion_.files().Contains(file);
   if (!runs && !is_expanded) return std::nullopt;
   if (attribute.value().size() < ntfs::file_name::kName) throw CorruptFileRecord(Here());
   Bytes record(attribute.record().begin(), attribute.record().end());
@@ -157,7 +157,7 @@ void FollowCompression(const ntfs::Attribute& information, const ntfs::Attribute
 bool FollowExpansion(uint8_t* node, const Bitmap& expanded) {
   bool changed = false;
   for (ntfs::IndexEntry entry = ntfs::FirstEntry(node); !entry.is_last(); entry = entry.next()) {
-    if (!IsKept(expanded, ntfs::RecordNumber(entry.reference())) ||
+    if (!expanded.Contains(ntfs::RecordNumber(entry.reference())) ||
         !ntfs::IsSoundFileName(entry.key())) {
       continue;
     }
