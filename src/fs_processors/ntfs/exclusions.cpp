@@ -19,9 +19,9 @@ constexpr uint32_t kBatchBytes = 16 << 20;
 
 class Exclusions {
  public:
-  Exclusions(NtfsVolume& volume, const Bitmap& kept)
+  Exclusions(NtfsVolume& volume, const Bitmap& kept_files)
       : volume_(volume),
-        kept_(kept),
+        kept_files_(kept_files),
         used_(LoadUsedRecords(volume)),
         kept_records_(volume.record_count()),
         kept_clusters_(volume.cluster_count()),
@@ -47,7 +47,7 @@ class Exclusions {
     for (const uint64_t number : to_rebuild_.Positions()) {
       record_.Load(number);
       FileAttributes file(volume_, record_);
-      RemoveFromIndexes(file, kept_, special_);
+      RemoveFromIndexes(file, kept_files_, special_);
     }
   }
 
@@ -59,7 +59,7 @@ class Exclusions {
   void StoreBitmaps();
 
   NtfsVolume& volume_;
-  const Bitmap& kept_;
+  const Bitmap& kept_files_;
   const Bitmap used_;
   Bitmap kept_records_;
   Bitmap kept_clusters_;
@@ -72,7 +72,7 @@ class Exclusions {
 void Exclusions::PlanRecord(uint64_t number) {
   const uint64_t base = record_.base_number();
   if (base >= used_.count() || !used_.Test(base)) throw InvalidFileReference(Here());
-  if (!IsKept(kept_, base)) return;
+  if (!IsKept(kept_files_, base)) return;
   kept_records_.Set(number);
   for (const ntfs::Attribute each : record_.record().attributes()) {
     if (!each.resident()) KeepClusters(each);
@@ -106,7 +106,7 @@ bool Exclusions::ChangeRecord(uint64_t number) {
     to_rebuild_.Set(record_.base_number());
     return false;
   }
-  const std::optional<std::vector<uint8_t>> value = RemoveFromRoot(volume_, *root, kept_);
+  const std::optional<std::vector<uint8_t>> value = RemoveFromRoot(volume_, *root, kept_files_);
   if (!value) return false;
   if (!record.SetValue(*root, *value)) throw CorruptIndex(Here());
   record_.Seal();
@@ -145,15 +145,15 @@ void FreeRecord(const ntfs::FileRecord& record) {
   file_record::kFlags.Set(record.bytes().data(), record.flags() & ~file_record::kInUse);
 }
 
-void CheckSelection(const Bitmap& kept) {
+void CheckSelection(const Bitmap& kept_files) {
   for (uint64_t number = 0; number < system_record::kFirstUserFile; ++number) {
-    if (!IsKept(kept, number)) throw CorruptMFTBitmap(Here());
+    if (!IsKept(kept_files, number)) throw CorruptMFTBitmap(Here());
   }
 }
 
-void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout) {
-  CheckSelection(kept);
-  Exclusions exclusions(volume, kept);
+void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept_files, bool old_layout) {
+  CheckSelection(kept_files);
+  Exclusions exclusions(volume, kept_files);
   exclusions.Plan(old_layout);
   exclusions.Write();
 }

@@ -10,11 +10,11 @@
 namespace resizer {
 
 // CorruptMFTBitmap: one of the system's own files is missing, without which there is no volume.
-void CheckSelection(const Bitmap& kept);
+void CheckSelection(const Bitmap& kept_files);
 
-// Keeps the files in `kept`, which is checked, and nothing else. `old_layout`: the volume's middle
-// cluster holds a copy of the boot sector.
-void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept, bool old_layout);
+// Keeps the files in `kept_files`, which is checked, and nothing else. `old_layout`: the volume's
+// middle cluster holds a copy of the boot sector.
+void KeepOnlyFiles(NtfsVolume& volume, const Bitmap& kept_files, bool old_layout);
 
 // Gives a file record back: whoever still refers to its file will notice.
 void FreeRecord(const ntfs::FileRecord& record);

@@ -129,13 +129,10 @@ FileHash::FileHash(NtfsVolume& volume, Options options, PartitionInfo& figures)
 }
 
 void FileHash::Run(IncrementalHash& hash) {
-  if (options_.kept_files) {
-    const Bitmap& kept = *options_.kept_files;
-    for (const BitRun run : kept.Runs(system_record::kFirstUserFile)) {
-      if (run.to > used_records_.count() ||
-          used_records_.CountSetBits(run.from, run.to) != run.length()) {
-        throw CorruptMFTBitmap(Here());
-      }
+  for (const BitRun run : options_.kept_files.Runs(system_record::kFirstUserFile)) {
+    if (run.to > used_records_.count() ||
+        used_records_.CountSetBits(run.from, run.to) != run.length()) {
+      throw CorruptMFTBitmap(Here());
     }
   }
   IncrementalHash previous;
@@ -153,16 +150,16 @@ void FileHash::Run(IncrementalHash& hash) {
 
 void FileHash::TakeRecord(FileRecordBuffer& record, const IncrementalHash& previous) {
   const uint64_t base = record.base_number();
-  if (base >= used_records_.count() || !used_records_.Test(base)) {
+  if (!used_records_.Contains(base)) {
     throw InvalidFileReference(Here());
   }
-  if (options_.kept_files) {
+  if (!KeepsAll(options_.kept_files)) {
     // Files are kept by their first records.
     if (!record.is_base() && record.number() >= system_record::kFirstUserFile &&
-        IsKept(*options_.kept_files, record.number())) {
+        IsKept(options_.kept_files, record.number())) {
       throw InvalidFileReference(Here());
     }
-    if (!IsKept(*options_.kept_files, base)) return;
+    if (!IsKept(options_.kept_files, base)) return;
   }
   --figures_.free_records;
   Account(record);
@@ -264,7 +261,7 @@ void FileHash::AccountClusters(uint64_t file, const Attribute& attribute) {
     }
     if (purpose == Purpose::kLogFile) {
       figures_.journal_blocks += run.length;
-      if (options_.kept_files) continue;  // it will be wiped
+      if (!KeepsAll(options_.kept_files)) continue;  // it will be wiped
     }
     used_clusters_.SetRange(run.lcn, run.lcn + run.length, true);
     if (purpose == Purpose::kStructure) {

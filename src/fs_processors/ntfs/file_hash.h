@@ -14,10 +14,10 @@ namespace resizer {
 class FileHash {
  public:
   struct Options {
-    const Bitmap* kept_files = nullptr;  // null: all
-    bool exclude_page_files = false;     // they get no digest
-    std::vector<uint64_t> unhashed;      // references of further files that need none
-    uint32_t chunk_clusters = 0;         // chunk starts are wanted from 2 upward
+    const Bitmap& kept_files;
+    bool exclude_page_files = false;  // they get no digest
+    std::vector<uint64_t> unhashed;   // references of further files that need none
+    uint32_t chunk_clusters = 0;      // chunk starts are wanted from 2 upward
   };
 
   // `volume` was loaded. The figures go to `figures`.

@@ -121,7 +121,7 @@ FileTraversal::Verdict FileTraversal::Judge(const Folder& folder, const Entries&
   const std::u16string_view name = std::u16string_view(path).substr(folder.path.size() + 1);
   if (name == u".") return Verdict::kLeaveOut;  // the root itself
   if (entry.number() < system_record::kFirstUserFile) return Verdict::kKeepWhole;
-  if (options_.kept_files && !IsKept(*options_.kept_files, entry.number())) {
+  if (!IsKept(options_.kept_files, entry.number())) {
     return Verdict::kLeaveOut;
   }
   // The file's other name is asked about.

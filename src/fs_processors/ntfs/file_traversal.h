@@ -14,8 +14,8 @@ namespace resizer {
 class FileTraversal {
  public:
   struct Options {
-    uint32_t entry_number = 0;           // what every entry answers as its number
-    const Bitmap* kept_files = nullptr;  // an earlier selection: what it leaves out is not shown
+    uint32_t entry_number = 0;  // what every entry answers as its number
+    const Bitmap& kept_files;   // an earlier selection: what it leaves out is not shown
     bool exclude_page_files = false;
   };
 

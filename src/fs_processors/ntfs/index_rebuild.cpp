@@ -45,9 +45,9 @@ uint64_t ReferenceOfReparsePoint(IndexEntry entry) {
 
 class IndexRebuild {
  public:
-  IndexRebuild(FileAttributes& file, std::u16string_view name, const Bitmap& kept,
+  IndexRebuild(FileAttributes& file, std::u16string_view name, const Bitmap& kept_files,
                GetReference get_reference)
-      : file_(file), name_(name), kept_(kept), get_reference_(get_reference) {}
+      : file_(file), name_(name), kept_files_(kept_files), get_reference_(get_reference) {}
 
   void Run() {
     if (!Load()) return;
@@ -66,7 +66,7 @@ class IndexRebuild {
 
   FileAttributes& file_;
   const std::u16string name_;
-  const Bitmap& kept_;
+  const Bitmap& kept_files_;
   const GetReference get_reference_;
 
   IndexShape shape_;
@@ -121,7 +121,7 @@ std::vector<IndexTree::Item> IndexRebuild::CollectKept() {
       path.pop_back();
     }
     if (entry.is_last()) break;
-    if (IsKept(kept_, ntfs::RecordNumber(get_reference_(entry)))) {
+    if (IsKept(kept_files_, ntfs::RecordNumber(get_reference_(entry)))) {
       kept.push_back({entry.bytes(), entry.length() - (entry.has_child() ? 8 : 0)});
     } else {
       has_dropped_ = true;
@@ -196,19 +196,20 @@ void IndexRebuild::StoreRoot(const IndexTree::Node& node) {
 
 }  // namespace
 
-void RemoveFromIndexes(FileAttributes& file, const Bitmap& kept, const NtfsSystemFiles& special) {
-  IndexRebuild(file, ntfs::kFolderIndex, kept, ReferenceOfName).Run();
+void RemoveFromIndexes(FileAttributes& file, const Bitmap& kept_files,
+                       const NtfsSystemFiles& special) {
+  IndexRebuild(file, ntfs::kFolderIndex, kept_files, ReferenceOfName).Run();
   if (file.base().number() == special.object_ids) {
-    IndexRebuild(file, ntfs::kObjectIdIndex, kept, ReferenceOfObjectId).Run();
+    IndexRebuild(file, ntfs::kObjectIdIndex, kept_files, ReferenceOfObjectId).Run();
   }
   if (file.base().number() == special.reparse_points) {
-    IndexRebuild(file, ntfs::kReparseIndex, kept, ReferenceOfReparsePoint).Run();
+    IndexRebuild(file, ntfs::kReparseIndex, kept_files, ReferenceOfReparsePoint).Run();
   }
 }
 
 std::optional<std::vector<uint8_t>> RemoveFromRoot(const NtfsVolume& volume,
                                                    const ntfs::Attribute& root,
-                                                   const Bitmap& kept) {
+                                                   const Bitmap& kept_files) {
   std::vector<uint8_t> value(root.value().begin(), root.value().end());
   uint8_t* header = value.data() + index_root::kNode;
   const uint32_t old_used = index_node::kUsed.Get(header);
@@ -218,7 +219,7 @@ std::optional<std::vector<uint8_t>> RemoveFromRoot(const NtfsVolume& volume,
         ntfs::RecordNumber(entry.reference()) >= volume.record_count()) {
       throw CorruptIndex(Here());
     }
-    if (IsKept(kept, ntfs::RecordNumber(entry.reference()))) {
+    if (IsKept(kept_files, ntfs::RecordNumber(entry.reference()))) {
       entry = entry.next();
       continue;
     }

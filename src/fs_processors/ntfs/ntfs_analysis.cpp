@@ -33,7 +33,7 @@ NtfsMaps NtfsAnalysis::RunQuickly() {
 NtfsMaps NtfsAnalysis::Run(const PartitionInfo* previous) {
   LoadClusterBitmap();
   maps_.used_records = LoadUsedRecords(volume_);
-  const bool scan = !previous || options_.kept_files ||
+  const bool scan = !previous || !KeepsAll(options_.kept_files) ||
                     (previous->analysis_flags & PartitionInfo::kLostClusters) != 0;
   if (scan) {
     ScanRecords(!previous);
@@ -172,7 +172,7 @@ void NtfsAnalysis::ScanDelivered(DeliveryOrder& order, Bitmap& missing) {
 void NtfsAnalysis::ScanRecord(FileRecordBuffer& record, uint64_t number) {
   const uint64_t base = record.base_number();
   if (base >= volume_.record_count()) throw InvalidFileReference(Here());
-  if (options_.kept_files && !IsKept(*options_.kept_files, base)) {
+  if (!IsKept(options_.kept_files, base)) {
     maps_.used_records.Clear(number);
     ++figures_.free_records;
     return;
@@ -252,7 +252,7 @@ void NtfsAnalysis::CompareClusters() {
     if ((claimed[i] & ~used[i]) != 0) throw CorruptBlockBitmap(Here());
     lost += std::popcount<uint8_t>(used[i] & ~claimed[i]);
   }
-  if (!options_.kept_files && lost > 0) {
+  if (KeepsAll(options_.kept_files) && lost > 0) {
     // Volumes of an old layout have a copy of the boot sector there.
     figures_.ntfs.old_layout = maps_.used_clusters.Test(middle) && !claimed_.Test(middle);
     if (lost > (figures_.ntfs.old_layout ? 1 : 0)) {
@@ -260,7 +260,7 @@ void NtfsAnalysis::CompareClusters() {
     }
   }
   maps_.used_clusters = std::move(claimed_);
-  if (options_.kept_files) {
+  if (!KeepsAll(options_.kept_files)) {
     figures_.free_blocks = volume_.cluster_count() - maps_.used_clusters.CountSetBits();
   }
 }
@@ -275,7 +275,8 @@ void NtfsAnalysis::DropRemadeMetadata(bool keep_clusters) {
   };
   release(system_record::kMft, keep_clusters, AttributeType::kBitmap);
   figures_.journal_blocks =
-      release(system_record::kLogFile, keep_clusters && !options_.kept_files, AttributeType::kData);
+      release(system_record::kLogFile, keep_clusters && KeepsAll(options_.kept_files),
+              AttributeType::kData);
   release(system_record::kBitmap, keep_clusters, AttributeType::kData);
   figures_.bad_blocks =
       release(system_record::kBadClusters, false, AttributeType::kData, ntfs::kBadClusterData);

@@ -11,8 +11,8 @@ namespace resizer {
 class NtfsAnalysis {
  public:
   struct Options {
-    const Bitmap* kept_files = nullptr;  // null: all; the others count as deleted
-    bool exclude_page_files = false;     // their clusters need not be carried
+    const Bitmap& kept_files = kAllFiles;  // the others count as deleted
+    bool exclude_page_files = false;       // their clusters need not be carried
   };
 
   // `volume` was loaded. The figures go to `figures`.

@@ -45,7 +45,7 @@ void NTFSProcessor::LoadMft() {
 
 void NTFSProcessor::Analyze(const AnalysisOptions& options) {
   LoadMft();
-  NtfsAnalysis analysis(volume_, {kept_files(), exclude_page_files_}, info_);
+  NtfsAnalysis analysis(volume_, {kept_files_, exclude_page_files_}, info_);
   maps_ = options.quick ? analysis.RunQuickly() : analysis.Run(options.previous);
   may_hide_compression_ = options.previous && options.previous->ntfs.expansion_clusters == 0;
 }
@@ -73,20 +73,20 @@ void NTFSProcessor::AnalyzeWithSnapshot() {
   };
   LoadMft();
   Order order(*this);
-  maps_ = NtfsAnalysis(volume_, {kept_files(), false}, info_).RunInOrder(order);
+  maps_ = NtfsAnalysis(volume_, {kept_files_, false}, info_).RunInOrder(order);
 }
 
 void NTFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
   Load();
   const uint64_t copy = FindBootSectorCopy();
-  if (has_selection_ || parameters.mark_dirty) LoadMft();
+  if (!KeepsAll(kept_files_) || parameters.mark_dirty) LoadMft();
   AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
   ntfs::boot_sector::kTotalSectors.Set(sector.data(), volume_.boot().ClusterSectors());
   if (!parameters.keep_geometry) {
     SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
   }
-  if (has_selection_) KeepOnlyFiles(volume_, kept_files_, info_.ntfs.old_layout);
+  if (!KeepsAll(kept_files_)) KeepOnlyFiles(volume_, kept_files_, info_.ntfs.old_layout);
   WriteSectors(0, 1, sector.data());
   if (copy != 0) WriteSectors(copy, 1, sector.data());
   if (parameters.mark_dirty) MarkDirty();
@@ -111,26 +111,19 @@ bool NTFSProcessor::IsBootSectorCopy(uint64_t position) {
   return copy && copy->serial_number == volume_.boot().serial_number;
 }
 
-void NTFSProcessor::SetExcludedFiles(const Bitmap& kept) {
-  kept_files_ = kept;
-  has_selection_ = true;
-}
-
 void NTFSProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool) {
   LoadMft();
-  FileTraversal traversal(volume_, filter, {option, kept_files(), exclude_page_files_});
-  kept_files_ = traversal.Run();
-  has_selection_ = true;
+  kept_files_ = FileTraversal(volume_, filter, {option, kept_files_, exclude_page_files_}).Run();
 }
 
 void NTFSProcessor::GetIncrementalHash(IncrementalHash& hash) {
   LoadMft();
-  FileHash::Options options;
-  options.kept_files = kept_files();
-  options.exclude_page_files = exclude_page_files_;
-  options.unhashed = QuerySnapshotHash();
-  options.chunk_clusters = hash_chunk_size_;
-  FileHash files(volume_, std::move(options), info_);
+  FileHash files(volume_,
+                 {.kept_files = kept_files_,
+                  .exclude_page_files = exclude_page_files_,
+                  .unhashed = QuerySnapshotHash(),
+                  .chunk_clusters = hash_chunk_size_},
+                 info_);
   files.Run(hash);
   maps_.used_clusters = files.TakeUsedClusters();
   metadata_bitmaps_ = files.TakeBitmaps();

@@ -26,7 +26,7 @@ class NTFSProcessor : public FSProcessor {
 
   // Makes the boot sector and its copy fit the partition, and removes the files that are not kept.
   void FixupInPlace(const ResizeParameters& parameters) override;
-  void SetExcludedFiles(const Bitmap& kept) override;
+  void SetExcludedFiles(const Bitmap& kept_files) override { kept_files_ = kept_files; }
 
   PartitionInfo GetInfo() const override;
   void SetPartitionInfo(const PartitionInfo& info) override;
@@ -34,7 +34,7 @@ class NTFSProcessor : public FSProcessor {
 
   Bitmap GetUsedBlocks() override { return std::move(maps_.used_clusters); }
   MetadataBitmaps TakeMetadataBitmaps() override { return std::move(metadata_bitmaps_); }
-  Bitmap TakeExclusions() override { return std::move(kept_files_); }
+  Bitmap TakeExclusions() override { return kept_files_; }
 
   void GetIncrementalHash(IncrementalHash& hash) override;
   void TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) override;
@@ -42,7 +42,6 @@ class NTFSProcessor : public FSProcessor {
 
  private:
   void LoadMft();
-  const Bitmap* kept_files() const { return has_selection_ ? &kept_files_ : nullptr; }
   uint64_t FindBootSectorCopy();
   bool IsBootSectorCopy(uint64_t position);
   void WriteBootSectors(std::span<uint8_t> sector);
@@ -53,7 +52,6 @@ class NTFSProcessor : public FSProcessor {
   NtfsMaps maps_;  // since an analysis
   MetadataBitmaps metadata_bitmaps_;
   Bitmap kept_files_;
-  bool has_selection_ = false;  // only `kept_files_` count
   bool exclude_page_files_ = false;
   bool may_hide_compression_ = false;  // the figures are those of a record that does not tell it
   ResizeParameters parameters_;        // of a target

@@ -69,7 +69,7 @@ void NTFSProcessor::WriteMetadata() {
 void NTFSProcessor::CopyFrom(FSProcessor& source) {
   auto& from = dynamic_cast<NTFSProcessor&>(source);
   const bool may_align = !parameters_.fixed_layout && info_.start_sector != 0;
-  VolumeCopy copy({from.volume_, from.maps_, from.kept_files()}, *this, may_align);
+  VolumeCopy copy({from.volume_, from.maps_, from.kept_files_}, *this, may_align);
   const auto boot_records = from.info_.boot_record_positions;
   copy.Plan();
 
@@ -92,7 +92,6 @@ void NTFSProcessor::CopyFrom(FSProcessor& source) {
   info_.free_blocks = copy.free_clusters();
   info_.free_records = copy.free_records();
   std::swap(kept_files_, from.kept_files_);
-  std::swap(has_selection_, from.has_selection_);
 
   Load();
   LoadMft();

@@ -37,7 +37,7 @@ TEST(DataMover, HoldsLittleOfFilesThatGrewInTurns) {
     target->info().block_count = disk.LastSector() / cluster;
 
     const ClusterRatio ratio(figures.block_size, cluster);
-    const ClusterDemand demand(volume, maps, nullptr, ratio);
+    const ClusterDemand demand(volume, maps, kAllFiles, ratio);
     ClusterPlacement placement(demand, *source, *target, /*keep_in_place=*/false);
     const std::vector<UnitRun> moves = placement.TakeMoves();
     DataMover(*source, *target, ratio, moves, held_mib << 20).Run();

@@ -121,8 +121,8 @@ std::optional<std::vector<uint8_t>> AttributeConverter::ConvertIndexRoot(
   const IndexShape shape = CheckIndexRoot(source_, attribute);
   std::optional<Bytes> record;
   const bool is_folder = ntfs::NamesEqualIgnoringCase(attribute.name(), ntfs::kFolderIndex);
-  if (kept_files_ && shape.children == 0 && is_folder) {
-    if (const auto value = RemoveFromRoot(source_, attribute, *kept_files_)) {
+  if (!KeepsAll(kept_files_) && shape.children == 0 && is_folder) {
+    if (const auto value = RemoveFromRoot(source_, attribute, kept_files_)) {
       record = ntfs::MakeResidentAttribute(attribute.type(), attribute.name(), *value);
     }
   }

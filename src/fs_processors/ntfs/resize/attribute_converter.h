@@ -26,7 +26,7 @@ class AttributeConverter {
   // the others out. All outlive the converter.
   AttributeConverter(const NtfsVolume& source, const ntfs::BootSector& target,
                      const ClusterMap& map, const UnitExpansion& expansion,
-                     const RemadeFiles& remade, const Bitmap* kept_files)
+                     const RemadeFiles& remade, const Bitmap& kept_files)
       : source_(source),
         target_(target),
         map_(map),
@@ -51,7 +51,7 @@ class AttributeConverter {
   }
   bool changes_cluster_size() const { return ratio_.source != ratio_.target; }
   const ClusterRatio& ratio() const { return ratio_; }
-  const Bitmap* kept_files() const { return kept_files_; }
+  const Bitmap& kept_files() const { return kept_files_; }
 
  private:
   using Bytes = std::vector<uint8_t>;
@@ -67,7 +67,7 @@ class AttributeConverter {
   const ClusterRatio ratio_;
   const UnitExpansion& expansion_;
   const RemadeFiles& remade_;
-  const Bitmap* kept_files_;
+  const Bitmap& kept_files_;
 };
 
 // A file tells in its standard information whether its main data is compressed. Lets `information`

@@ -58,7 +58,7 @@ void CountNeededClusters(NtfsVolume& volume, const Bitmap& used_records,
   });
 }
 
-ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
+ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap& kept_files,
                              const ClusterRatio& ratio)
     : volume_(volume), ratio_(ratio) {
   if (ratio_.target == 1) {
@@ -155,12 +155,12 @@ void ClusterDemand::TakeSystemFiles() {
   }
 }
 
-void ClusterDemand::TakeOtherFiles(const Bitmap& records, const Bitmap* kept_files) {
+void ClusterDemand::TakeOtherFiles(const Bitmap& records, const Bitmap& kept_files) {
   FileRecordBuffer record(volume_);
   FileRecordReader(volume_).ForEach(records, [&](uint64_t number, std::span<uint8_t> image) {
     if (std::ranges::find(kGroupedFiles, number) != std::end(kGroupedFiles)) return;
     record.LoadFrom(number, image);
-    if (record.is_base() && (!kept_files || IsKept(*kept_files, number))) TakeFile(number, record);
+    if (record.is_base() && IsKept(kept_files, number)) TakeFile(number, record);
   });
 }
 

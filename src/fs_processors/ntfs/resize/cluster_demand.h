@@ -34,7 +34,7 @@ class ClusterDemand {
   // With clusters of the same size, from the map of used clusters alone. Otherwise every file of
   // the volume is read: compressed ones are expanded, and each part of a file must keep its place
   // within larger clusters. `kept_files`, which may be null, leaves the others out.
-  ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap* kept_files,
+  ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap& kept_files,
                 const ClusterRatio& ratio);
 
   const ClusterRatio& ratio() const { return ratio_; }
@@ -57,7 +57,7 @@ class ClusterDemand {
   void TakeUsedClusters(Bitmap used);
   void TakeSystemFiles();
   void TakeFile(uint64_t number, FileRecordBuffer& record);
-  void TakeOtherFiles(const Bitmap& records, const Bitmap* kept_files);
+  void TakeOtherFiles(const Bitmap& records, const Bitmap& kept_files);
   void TakeAttribute(const ntfs::RunList& runs);
   void TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length);
   void FindUnitsToExpand(const ntfs::Attribute& first, const ntfs::RunList& runs);

@@ -26,7 +26,7 @@ RecordPass::RecordPass(NtfsVolume& source, const ntfs::BootSector& target,
       indexes_to_change_(source.record_count()) {}
 
 bool RecordPass::IsLeftOut(const FileRecordBuffer& record) const {
-  return converter_.kept_files() && !IsKept(*converter_.kept_files(), record.base_number());
+  return !IsKept(converter_.kept_files(), record.base_number());
 }
 
 void RecordPass::Prepare() {
@@ -51,13 +51,13 @@ void RecordPass::Prepare() {
 
 void RecordPass::NoteIndexes(const FileRecordBuffer& record) {
   for (const ntfs::Attribute each : record.record().attributes()) {
-    if (each.type() == AttributeType::kFileName && converter_.kept_files()) {
+    if (each.type() == AttributeType::kFileName && !KeepsAll(converter_.kept_files())) {
       special_.Note(CheckFileName(source_, each), record.base_number());
     }
     if (each.type() != AttributeType::kIndexRoot) continue;
     const IndexShape shape = CheckIndexRoot(source_, each);
     const bool is_large = shape.children > 0;
-    if (is_large && (converter_.changes_cluster_size() || converter_.kept_files())) {
+    if (is_large && (converter_.changes_cluster_size() || !KeepsAll(converter_.kept_files()))) {
       indexes_to_change_.Set(record.base_number());
     }
   }

@@ -40,7 +40,7 @@ VolumeCopy::VolumeCopy(const Source& source, FSProcessor& target, bool may_align
       target_volume_(target) {}
 
 void VolumeCopy::Plan() {
-  if (kept_files_) CheckSelection(*kept_files_);
+  CheckSelection(kept_files_);
   demand_ = std::make_unique<ClusterDemand>(source_, maps_, kept_files_, ratio_);
   if (source_.partition().Overlaps(target_)) {
     const PartitionInfo before = target_.info();
@@ -197,7 +197,7 @@ void VolumeCopy::ConvertIndexes() {
         ConvertIndexRecords(file, ntfs::Attribute(root.data()));
       }
     }
-    if (kept_files_) RemoveFromIndexes(file, *kept_files_, records_->special());
+    if (!KeepsAll(kept_files_)) RemoveFromIndexes(file, kept_files_, records_->special());
   }
 }
 

@@ -20,7 +20,7 @@ class VolumeCopy {
   struct Source {
     NtfsVolume& volume;
     const NtfsMaps& maps;
-    const Bitmap* kept_files;  // null: all
+    const Bitmap& kept_files;
   };
 
   // `target` has its place and the figures that CalculateTarget gave it. `may_align` allows its
@@ -58,7 +58,7 @@ class VolumeCopy {
 
   NtfsVolume& source_;
   const NtfsMaps& maps_;
-  const Bitmap* const kept_files_;
+  const Bitmap& kept_files_;
   FSProcessor& target_;
   const bool may_align_;
   const ClusterRatio ratio_;
