@@ -213,7 +213,7 @@ TEST(FATProcessor, CalculationsRefuseFiguresThatContradictEachOther) {
   PartitionInfo fat16 = Record(disk);
   fat16.drive = nullptr;
   EXPECT_NO_THROW(CreateProcessor(fat16.kind)->SetPartitionInfo(fat16));
-  fat16.record_count = 513;  // in a root directory for 512
+  fat16.record_count = 514;  // in a root directory for 512 and a label
   EXPECT_THROW(CreateProcessor(fat16.kind)->SetPartitionInfo(fat16), Common::Error);
 }
 
