@@ -5,6 +5,18 @@
 
 namespace resizer {
 
+namespace {
+
+Bitmap ToClusters(const FatTable& table, const Bitmap& ranks) {
+  std::vector<uint64_t> clusters;
+  for (const uint64_t rank : ranks.Positions()) clusters.push_back(table.ClusterOf(rank));
+  Bitmap result(clusters.empty() ? 1 : clusters.back() + 1);
+  for (const uint64_t cluster : clusters) result.Set(cluster);
+  return result;
+}
+
+}  // namespace
+
 void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_hash) {
   FatWalkOptions options{.find_page_files = exclude_page_files_,
                          .kept_files = kept_files_,
@@ -38,24 +50,13 @@ void FATProcessor::CollectDigests() {
   Walk(options);
 }
 
-Bitmap FATProcessor::ToClusters(const Bitmap& ranks) const {
-  const std::vector<uint32_t>& links = volume_.table.links();
-  std::vector<uint64_t> clusters;
-  for (const uint64_t rank : ranks.Positions()) {
-    if (rank < links.size()) clusters.push_back(volume_.table.ClusterOf(rank));
-  }
-  Bitmap result(clusters.empty() ? 1 : clusters.back() + 1);
-  for (const uint64_t cluster : clusters) result.Set(cluster);
-  return result;
-}
-
 Bitmap FATProcessor::TakeExclusions() {
   Bitmap firsts(volume_.table.links().size());
   for (const FatContents::File& file : contents_.files) firsts.Set(file.first);
   for (const FatContents::Directory& directory : contents_.directories) {
     if (directory.first != FatVolume::kFixedRoot) firsts.Set(directory.first);
   }
-  return ToClusters(firsts);
+  return ToClusters(volume_.table, firsts);
 }
 
 MetadataBitmaps FATProcessor::TakeMetadataBitmaps() {
@@ -78,7 +79,7 @@ MetadataBitmaps FATProcessor::TakeMetadataBitmaps() {
     add_starts(directory.first);
     table.ForEachInChain(directory.first, [&](uint32_t rank) { directories.Set(rank); });
   }
-  return {.metadata = ToClusters(directories), .chunk_starts = ToClusters(starts)};
+  return {.metadata = ToClusters(table, directories), .chunk_starts = ToClusters(table, starts)};
 }
 
 void FATProcessor::GetIncrementalHash(IncrementalHash& hash) {

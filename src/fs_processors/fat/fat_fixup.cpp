@@ -5,30 +5,11 @@
 
 namespace resizer {
 
-void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
-  Load();
-  if (!parameters.keep_geometry || parameters.mark_dirty) FixBootSector(parameters);
-  KeepsAll(kept_files_) ? CopyActiveFat() : RemoveLeftOutFiles();
-}
+namespace {
 
-void FATProcessor::FixBootSector(const ResizeParameters& parameters) {
-  AlignedBuffer sector(info_.sector_size);
-  ReadSectors(0, 1, sector.data());
-  if (!parameters.keep_geometry) {
-    SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
-  }
-  if (parameters.mark_dirty) fat::MarkDirty(GetKind(), sector.data());
-  WriteBootSector(sector.data());
-}
-
-void FATProcessor::WriteBootSector(const uint8_t* sector) {
-  WriteSectors(0, 1, sector);
-  const uint32_t copy = fat::GetBootSectorCopy(volume_.layout, sector);
-  if (copy != 0) WriteSectors(copy, 1, sector);
-}
-
-void FATProcessor::CopyActiveFat() {
-  const fat::Layout& layout = volume_.layout;
+void CopyActiveFat(const FatVolume& volume) {
+  FSProcessor& partition = volume.partition();
+  const fat::Layout& layout = volume.layout;
   if (layout.fat_count < 2) return;
   constexpr uint32_t kBufferSize = 4 << 20;
   // Tables are often a little longer than their entries, which means nothing. A damaged boot sector
@@ -40,31 +21,47 @@ void FATProcessor::CopyActiveFat() {
   AlignedBuffer buffer(at_once * layout.sector_size);
   for (uint64_t offset = 0; offset < sectors; offset += at_once) {
     const uint64_t count = std::min(at_once, sectors - offset);
-    ReadSectors(layout.FatStart(layout.active_fat) + offset, count, buffer.data());
+    partition.ReadSectors(layout.FatStart(layout.active_fat) + offset, count, buffer.data());
     for (uint8_t copy = 0; copy < layout.fat_count; ++copy) {
       if (copy == layout.active_fat) continue;
-      WriteSectors(layout.FatStart(copy) + offset, count, buffer.data());
+      partition.WriteSectors(layout.FatStart(copy) + offset, count, buffer.data());
     }
   }
 }
 
-// Nothing is written before the whole file system has proved sound.
-void FATProcessor::RemoveLeftOutFiles() {
-  Walk({.kept_files = kept_files_});
-  std::vector<uint64_t>& positions = contents_.passed_over;
+// `positions` are bytes of the partition where entries begin.
+void RemoveEntries(FSProcessor& partition, std::vector<uint64_t> positions) {
   std::ranges::sort(positions);
-  AlignedBuffer sector(info_.sector_size);
+  const uint32_t sector_size = partition.info().sector_size;
+  AlignedBuffer sector(sector_size);
   for (size_t i = 0; i < positions.size();) {
-    const uint64_t number = positions[i] / info_.sector_size;
-    ReadSectors(number, 1, sector.data());
-    for (; i < positions.size() && positions[i] / info_.sector_size == number; ++i) {
-      sector.data()[positions[i] % info_.sector_size] = fat::entry::kDeleted;
+    const uint64_t number = positions[i] / sector_size;
+    partition.ReadSectors(number, 1, sector.data());
+    for (; i < positions.size() && positions[i] / sector_size == number; ++i) {
+      sector.data()[positions[i] % sector_size] = fat::entry::kDeleted;
     }
-    WriteSectors(number, 1, sector.data());
+    partition.WriteSectors(number, 1, sector.data());
   }
-  for (uint8_t copy = 0; copy < volume_.layout.fat_count; ++copy) {
-    volume_.table.Write(*this, volume_.layout, copy);
+}
+
+}  // namespace
+
+void FATProcessor::FixupInPlace(const ResizeParameters& parameters) {
+  Load();
+  if (!parameters.keep_geometry || parameters.mark_dirty) {
+    AlignedBuffer sector(info_.sector_size);
+    ReadSectors(0, 1, sector.data());
+    if (!parameters.keep_geometry) {
+      SetPlaceInBootSector(sector.data(), parameters.hidden_sector_base);
+    }
+    if (parameters.mark_dirty) fat::MarkDirty(GetKind(), sector.data());
+    volume_.WriteBootSector(sector.data());
   }
+  if (KeepsAll(kept_files_)) return CopyActiveFat(volume_);
+  // No file is removed before the whole file system has proved sound.
+  Walk({.kept_files = kept_files_});
+  RemoveEntries(*this, std::move(contents_.passed_over));
+  volume_.WriteTables();
 }
 
 }  // namespace resizer

@@ -15,7 +15,7 @@ void FATProcessor::SetVolumeLabel(const ResizeParameters& parameters) {
     ReadSectors(0, 1, sector.data());
     fat::MarkDirty(GetKind(), sector.data());
     ResetCancelFlag();
-    WriteBootSector(sector.data());
+    volume_.WriteBootSector(sector.data());
   }
 }
 
@@ -41,7 +41,7 @@ void FATProcessor::WriteLabel(bool mark_dirty) {
 
   ResetCancelFlag();  // half a root directory would be of no use
   volume_.WriteDirectory(place, root);
-  WriteBootSector(sector.data());
+  volume_.WriteBootSector(sector.data());
 }
 
 }  // namespace resizer

@@ -57,30 +57,16 @@ class FATProcessor : public FSProcessor {
   void TakeLabel(const fat::ShortName& label);
   void TakeLabel(std::u16string_view text);
 
-  // fat_fixup.cpp
-  void FixBootSector(const ResizeParameters& parameters);
-  void CopyActiveFat();
-  void RemoveLeftOutFiles();
-  void WriteBootSector(const uint8_t* sector);  // and its copy
-
-  // fat_label.cpp
   void WriteLabel(bool mark_dirty);
+  void CollectDigests();
 
-  // fat_target.cpp
+  // Of a target.
   void TakeFiguresOf(const FATProcessor& source, const ResizeParameters& parameters);
   void Align(const FATProcessor* source, const ResizeParameters& parameters);
   AlignedBuffer MakeReservedArea(const FATProcessor* source);
   void StartWriting(uint64_t data_clusters);
   std::vector<uint8_t> RewriteDirectory(const FATProcessor& source, const FatPlacement& placement,
                                         uint32_t first);
-  void WriteNewDirectory(std::vector<uint8_t> entries, std::span<const uint32_t> clusters);
-  void WriteTables();
-  void AdaptBootSectorCopies(const FATProcessor& source, const FatPlacement& placement);
-  bool AdaptBootSectorCopy(uint64_t position, const FATProcessor& source);
-
-  // fat_backup.cpp
-  void CollectDigests();
-  Bitmap ToClusters(const Bitmap& ranks) const;
 
   FatVolume volume_;
   FatContents contents_;  // of the last analysis

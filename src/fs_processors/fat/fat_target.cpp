@@ -28,6 +28,77 @@ bool IsFat(FileSystemKind kind) {
   return kind == FileSystemKind::kFat16 || kind == FileSystemKind::kFat32;
 }
 
+// No clusters: the root directory of FAT12 and FAT16.
+void WriteNewDirectory(const FatVolume& volume, std::vector<uint8_t> entries,
+                       std::span<const uint32_t> clusters) {
+  const DirectoryPlace place(clusters.begin(), clusters.end());
+  const uint64_t size =
+      place.empty() ? uint64_t{volume.layout.root_directory_sectors} * volume.layout.sector_size
+                    : place.size() * volume.ClusterBytes();
+  if (entries.size() > size) {
+    ThrowInternalError(Here(), "Internal error: not enough space to convert directory");
+  }
+  AlignedBuffer contents(size);
+  std::ranges::copy(entries, contents.data());
+  volume.WriteDirectory(place, contents);
+  volume.partition().UpdateProgress();
+}
+
+// False when there is no such copy at this sector of the drive.
+bool AdaptBootSectorCopy(uint64_t position, FileSystemKind old_kind, const FatVolume& volume) {
+  FSProcessor& partition = volume.partition();
+  const uint64_t start = partition.info().start_sector;
+  if (position == start) return true;
+  const fat::Layout& layout = volume.layout;
+  const uint64_t sector = position - start;
+  if (position < start + layout.DataStart() || sector >= layout.SectorCount()) return false;
+  AlignedBuffer copy(layout.sector_size);
+  partition.ReadSectors(sector, 1, copy.data());
+  if (!fat::boot_sector::IsBootSector(copy.data())) return false;
+  if (old_kind != layout.kind) {
+    const fat::BootCode code = fat::DetectBootCode(old_kind, copy.data());
+    if (code.loader == fat::BootLoader::kNone) return false;
+    fat::MakeBootSector(layout.kind, code, copy.data());
+  }
+  AlignedBuffer boot(layout.sector_size);
+  partition.ReadSectors(0, 1, boot.data());
+  const size_t figures_end = volume.IsFat32() ? 90 : 62;
+  std::copy(boot.data() + 11, boot.data() + figures_end, copy.data() + 11);
+  fat::boot_sector::kHiddenSectors.Set(copy.data(), static_cast<uint32_t>(start));
+  partition.WriteSectors(sector, 1, copy.data());
+  return true;
+}
+
+// Some boot loaders keep copies of the boot sector in files.
+void AdaptBootSectorCopies(const FatVolume& old, std::span<const uint32_t> copies,
+                           const FatPlacement& placement, const FatVolume& volume) {
+  const PartitionInfo& old_info = old.partition().info();
+  PartitionInfo& info = volume.partition().info();
+  const auto new_position = [&](uint32_t cluster) {
+    const uint32_t moved = placement.NewFirstCluster(cluster);
+    return moved == FatVolume::kNoCluster ? 0 : info.start_sector + volume.SectorOf(moved);
+  };
+  const uint64_t old_start = old_info.start_sector;
+  for (size_t i = 0; i < info.boot_record_positions.size(); ++i) {
+    const uint64_t position = old_info.boot_record_positions[i];
+    const uint64_t data = old_start + old.layout.DataStart();
+    uint64_t& moved = info.boot_record_positions[i];
+    moved = 0;
+    if (position != 0 && position == old_start) {
+      moved = info.start_sector;
+    } else if (position >= data && (position - data) % old.layout.cluster_size == 0) {
+      const uint64_t cluster = (position - data) / old.layout.cluster_size;
+      if (cluster < old.layout.cluster_count) moved = new_position(cluster);
+    }
+  }
+  uint64_t& first = info.boot_record_positions[0];
+  if (first != 0 && !AdaptBootSectorCopy(first, old.layout.kind, volume)) first = 0;
+  for (const uint32_t cluster : copies) {
+    const uint64_t position = new_position(cluster);
+    if (position != 0) AdaptBootSectorCopy(position, old.layout.kind, volume);
+  }
+}
+
 }  // namespace
 
 void FATProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
@@ -157,8 +228,8 @@ void FATProcessor::WriteMetadata() {
 
   std::vector<uint8_t> entries;
   AppendLabel(label_, entries);
-  WriteNewDirectory(std::move(entries), root);
-  WriteTables();
+  WriteNewDirectory(volume_, std::move(entries), root);
+  volume_.WriteTables();
   WriteSectors(0, volume_.layout.reserved_sectors, reserved.data());
   FinishCopy();
 }
@@ -191,13 +262,14 @@ void FATProcessor::CopyFrom(FSProcessor& source_processor) {
   mover.Run();
   for (size_t i = 0; i < directories.size(); ++i) {
     if (!in_place) rewrite(i);
-    WriteNewDirectory(std::move(rewritten[i]), placement.directory_clusters().subspan(
-                                                   directories[i].place, directories[i].clusters));
+    WriteNewDirectory(
+        volume_, std::move(rewritten[i]),
+        placement.directory_clusters().subspan(directories[i].place, directories[i].clusters));
   }
-  WriteTables();
+  volume_.WriteTables();
   WriteSectors(0, volume_.layout.reserved_sectors, reserved.data());
   FinishCopy();
-  AdaptBootSectorCopies(source, placement);
+  AdaptBootSectorCopies(source.volume_, source.contents_.boot_sector_copies, placement, volume_);
 }
 
 std::vector<uint8_t> FATProcessor::RewriteDirectory(const FATProcessor& source,
@@ -221,82 +293,6 @@ std::vector<uint8_t> FATProcessor::RewriteDirectory(const FATProcessor& source,
       rewriter.Rewrite(volume.ReadDirectory(volume.PlaceOfDirectory(cluster)), is_root);
   if (is_root) AppendLabel(label_, entries);
   return entries;
-}
-
-// No clusters: the root directory of FAT12 and FAT16.
-void FATProcessor::WriteNewDirectory(std::vector<uint8_t> entries,
-                                     std::span<const uint32_t> clusters) {
-  const DirectoryPlace place(clusters.begin(), clusters.end());
-  const uint64_t size =
-      place.empty() ? uint64_t{volume_.layout.root_directory_sectors} * volume_.layout.sector_size
-                    : place.size() * volume_.ClusterBytes();
-  if (entries.size() > size) {
-    ThrowInternalError(Here(), "Internal error: not enough space to convert directory");
-  }
-  AlignedBuffer contents(size);
-  std::ranges::copy(entries, contents.data());
-  volume_.WriteDirectory(place, contents);
-  UpdateProgress();
-}
-
-void FATProcessor::WriteTables() {
-  for (uint8_t copy = 0; copy < volume_.layout.fat_count; ++copy) {
-    volume_.table.Write(*this, volume_.layout, copy);
-  }
-}
-
-// Some boot loaders keep copies of the boot sector in files.
-void FATProcessor::AdaptBootSectorCopies(const FATProcessor& source,
-                                         const FatPlacement& placement) {
-  const auto new_position = [&](uint32_t cluster) {
-    const uint32_t moved = placement.NewFirstCluster(cluster);
-    return moved == FatVolume::kNoCluster ? 0 : info_.start_sector + volume_.SectorOf(moved);
-  };
-  const FatVolume& old = source.volume_;
-  const uint64_t old_start = source.info_.start_sector;
-  for (size_t i = 0; i < info_.boot_record_positions.size(); ++i) {
-    const uint64_t position = source.info_.boot_record_positions[i];
-    const uint64_t data = old_start + old.layout.DataStart();
-    uint64_t& moved = info_.boot_record_positions[i];
-    moved = 0;
-    if (position != 0 && position == old_start) {
-      moved = info_.start_sector;
-    } else if (position >= data && (position - data) % old.layout.cluster_size == 0) {
-      const uint64_t cluster = (position - data) / old.layout.cluster_size;
-      if (cluster < old.layout.cluster_count) moved = new_position(cluster);
-    }
-  }
-  uint64_t& first = info_.boot_record_positions[0];
-  if (first != 0 && !AdaptBootSectorCopy(first, source)) first = 0;
-  for (const uint32_t cluster : source.contents_.boot_sector_copies) {
-    const uint64_t position = new_position(cluster);
-    if (position != 0) AdaptBootSectorCopy(position, source);
-  }
-}
-
-// False when there is no such copy at this sector of the drive.
-bool FATProcessor::AdaptBootSectorCopy(uint64_t position, const FATProcessor& source) {
-  if (position == info_.start_sector) return true;
-  const fat::Layout& layout = volume_.layout;
-  const uint64_t sector = position - info_.start_sector;
-  if (position < info_.start_sector + layout.DataStart() || sector >= layout.SectorCount()) {
-    return false;
-  }
-  AlignedBuffer copy(layout.sector_size);
-  ReadSectors(sector, 1, copy.data());
-  if (!fat::boot_sector::IsBootSector(copy.data())) return false;
-  if (source.GetKind() != GetKind()) {
-    const fat::BootCode code = fat::DetectBootCode(source.GetKind(), copy.data());
-    if (code.loader == fat::BootLoader::kNone) return false;
-    fat::MakeBootSector(GetKind(), code, copy.data());
-  }
-  AlignedBuffer boot(layout.sector_size);
-  ReadSectors(0, 1, boot.data());
-  const size_t figures_end = volume_.IsFat32() ? 90 : 62;
-  std::copy(boot.data() + 11, boot.data() + figures_end, copy.data() + 11);
-  fat::boot_sector::kHiddenSectors.Set(copy.data(), static_cast<uint32_t>(info_.start_sector));
-  WriteSectors(sector, 1, copy.data());
-  return true;
 }
 
 }  // namespace resizer

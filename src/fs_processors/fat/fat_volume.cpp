@@ -72,6 +72,16 @@ void FatVolume::WriteDirectory(const DirectoryPlace& place, const AlignedBuffer&
   });
 }
 
+void FatVolume::WriteBootSector(const uint8_t* sector) const {
+  partition_.WriteSectors(0, 1, sector);
+  const uint32_t copy = fat::GetBootSectorCopy(layout, sector);
+  if (copy != 0) partition_.WriteSectors(copy, 1, sector);
+}
+
+void FatVolume::WriteTables() const {
+  for (uint8_t copy = 0; copy < layout.fat_count; ++copy) table.Write(partition_, layout, copy);
+}
+
 uint64_t FatVolume::PositionOfEntry(const DirectoryPlace& place, size_t index) const {
   const uint64_t offset = index * fat::kEntrySize;
   if (place.empty()) return FixedRootStart() * layout.sector_size + offset;

@@ -42,6 +42,8 @@ class FatVolume {
   DirectoryPlace PlaceOfDirectory(uint32_t first) const;
   AlignedBuffer ReadDirectory(const DirectoryPlace& place) const;
   void WriteDirectory(const DirectoryPlace& place, const AlignedBuffer& contents) const;
+  void WriteBootSector(const uint8_t* sector) const;  // and its copy
+  void WriteTables() const;                           // all copies of `table`
   // The byte of the partition where entry `index` lies.
   uint64_t PositionOfEntry(const DirectoryPlace& place, size_t index) const;
 
