@@ -105,8 +105,12 @@ class Analysis : private BlockVisitor {
       throw InvalidFileSize(Here());
     }
     if (!was_checked_) directories_->AddInode(number, record);
-    CountBlocks(totals);
-    CountKind();
+    if (IsNeverCopied()) never_copied_ += totals.mapping;
+    if (TypeOf(record) == inode::kSymbolicLink && last_written_ == 0 &&
+        !usage_.figures.has_irregular_link) {
+      CheckLinkTarget({record + inode::kBlockMap, inode::kBlockMapSize});
+    }
+    usage_.figures.AddInode(volume_, number, record, totals);
   }
 
   bool MayBeToTruncate(uint32_t number) const {
@@ -230,56 +234,6 @@ class Analysis : private BlockVisitor {
     const bool has_extents = (inode::kFlags.Get(record_) & inode::kHasExtents) != 0;
     if (size > ext::LargestFile(volume_.block_size(), has_extents)) return false;
     return !IsTooShort();
-  }
-
-  void CountBlocks(const BlockWalker::Totals& totals) {
-    ExtUsage::Figures& figures = usage_.figures;
-    if (IsNeverCopied()) never_copied_ += totals.mapping;
-    if (inode_ == ext_inodes::kBadBlocks) {
-      figures.bad_blocks = totals.data;
-    } else if (inode_ == volume_.JournalInode()) {
-      figures.journal_blocks = totals.data;
-      figures.journal_blocks_with_indirect = totals.blocks();
-    }
-    constexpr uint64_t kHuge = uint64_t{1} << 32;  // sectors
-    if (totals.blocks() >= kHuge / (volume_.block_size() / 512)) figures.has_huge_files = true;
-  }
-
-  void CountKind() {
-    ExtUsage::Figures& figures = usage_.figures;
-    const uint64_t size = inode::kFileSize.Get(record_);
-    switch (TypeOf(record_)) {
-      case inode::kBlockDevice:
-        ++figures.block_devices;
-        break;
-      case inode::kCharacterDevice:
-        ++figures.character_devices;
-        break;
-      case inode::kSocket:
-        ++figures.sockets;
-        break;
-      case inode::kFifo:
-        ++figures.fifos;
-        break;
-      case inode::kDirectory:
-        ++figures.directories;
-        break;
-      case inode::kSymbolicLink:
-        ++figures.symbolic_links;
-        if (last_written_ == 0 && !figures.has_irregular_link) {
-          CheckLinkTarget({record_ + inode::kBlockMap, inode::kBlockMapSize});
-        }
-        break;
-      case inode::kRegularFile:
-        if (size >= uint64_t{1} << 31) figures.has_large_files = true;
-        if (volume_.IsReserved(inode_) || inode_ == volume_.JournalInode()) break;
-        ++figures.files;
-        figures.file_bytes += size;
-        figures.extra_hard_links += inode::kLinkCount.Get(record_) - 1;
-        break;
-      default:
-        break;
-    }
   }
 
   void ForgetDeletedFiles() {

@@ -11,11 +11,11 @@
 #include "fs_processors/ext/content_update.h"
 #include "fs_processors/ext/fragmented_trees.h"
 #include "fs_processors/ext/inode_numbers.h"
+#include "fs_processors/ext/inode_table_index.h"
 #include "fs_processors/ext/inode_tables.h"
 #include "fs_processors/ext/metadata_places.h"
 #include "fs_processors/ext/new_journal.h"
 #include "fs_processors/ext/ordered_copy.h"
-#include "fs_processors/ext/table_places.h"
 #include "fs_processors/ext/volume_bitmaps.h"
 
 namespace resizer {
@@ -261,7 +261,7 @@ class CopyPass {
   NewJournal journal_;
   const InodeNumbers numbers_;
   ContentUpdate update_;
-  const TablePlaces tables_;
+  const InodeTableIndex tables_;
   std::unordered_map<uint32_t, uint32_t> packed_;
   Bitmap copied_tables_;
 };

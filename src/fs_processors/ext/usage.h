@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "fs_formats/bitmap.h"
+#include "fs_processors/ext/block_walk.h"
 #include "fs_processors/ext/sparse_counter.h"
 
 namespace resizer {
@@ -49,6 +50,10 @@ struct ExtUsage {
 
     bool has_lost_blocks = false;     // used, as bitmaps say, but by nothing
     bool has_irregular_link = false;  // a symbolic link whose target does not end with its size
+
+    // Counts one that is in use, and was checked.
+    void AddInode(const ExtVolume& volume, uint32_t inode, const uint8_t* record,
+                  const BlockWalker::Totals& blocks);
   } figures;
 };
 

@@ -8,9 +8,10 @@
 
 namespace resizer {
 
-class TablePlaces {
+class InodeTableIndex {
  public:
-  explicit TablePlaces(const ExtVolume& volume) : length_(volume.geometry().InodeTableBlocks()) {
+  explicit InodeTableIndex(const ExtVolume& volume)
+      : length_(volume.geometry().InodeTableBlocks()) {
     for (uint32_t group = 0; group < volume.geometry().group_count; ++group) {
       tables_.push_back({volume.descriptors().Get(group, ext::descriptor::kInodeTable), group});
     }
