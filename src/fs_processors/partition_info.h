@@ -157,7 +157,7 @@ struct ResizeParameters {
 
 namespace resizer {
 
-// Makes `info` describe the whole of a snapshot volume.
+// Places the partition on a drive that holds nothing else: a snapshot volume, or an image's stream.
 void PartitionInfoFromSnapshotDrive(PartitionInfo& info, Fdisk::SimpleDisk* drive);
 
 }  // namespace resizer

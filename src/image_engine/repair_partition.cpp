@@ -14,9 +14,7 @@ void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descr
                      const Bitmap& kept_files, Fdisk::SimpleDisk& disk) {
   if (!descriptor.sector_by_sector) {
     PartitionInfo place = info;
-    place.drive = &disk;
-    place.start_sector = 0;
-    place.sector_count = SectorCount(disk);
+    PartitionInfoFromSnapshotDrive(place, &disk);
     ResizeParameters parameters;
     parameters.kind = info.kind;
     parameters.fixed_layout = true;

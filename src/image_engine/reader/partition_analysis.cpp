@@ -6,18 +6,6 @@
 
 namespace resizer {
 
-namespace {
-
-// The partition as a drive of its own that holds nothing else.
-PartitionInfo PlaceOnStream(PartitionInfo info, ImageStream& stream) {
-  info.drive = &stream;
-  info.start_sector = 0;
-  info.sector_count = info.file_system_sectors;
-  return info;
-}
-
-}  // namespace
-
 PartitionItem BackupImageReaderImp::GetPartitionRecord(uint32_t item) const {
   PartitionItem partition = Find<PartitionItem>(item);
   const auto analyzed = analyzed_.find(item);
@@ -56,8 +44,7 @@ Common::Error BackupImageReaderImp::AnalyzePartitionItem(uint32_t item, Partitio
 void BackupImageReaderImp::Analyze(const PartitionItem& partition, PartitionInfo& info) {
   const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
   PartitionInfo found;
-  found.drive = stream.get();
-  found.sector_count = info.file_system_sectors;
+  PartitionInfoFromSnapshotDrive(found, stream.get());
   found.cancel = info.cancel;
   found.kind = info.kind;
   AnalyzePartition(found, ReadKeptFiles(partition));
@@ -74,9 +61,10 @@ Common::Error BackupImageReaderImp::FilterPartitionFiles(uint32_t item, FileFilt
   return CatchErrors([&] {
     if (!filter) ThrowInternalError(Here(), "Internal error: filter is missing");
     CriticalSectionGuard guard(lock_);
-    const PartitionItem partition = GetPartitionRecord(item);
+    PartitionItem partition = GetPartitionRecord(item);
     const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
-    FilterFiles(PlaceOnStream(partition.info, *stream), *filter, option, ReadKeptFiles(partition));
+    PartitionInfoFromSnapshotDrive(partition.info, stream.get());
+    FilterFiles(partition.info, *filter, option, ReadKeptFiles(partition));
   });
 }
 

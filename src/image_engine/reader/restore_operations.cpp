@@ -123,9 +123,7 @@ void BackupImageReaderImp::RestoreByFiles(const PartitionItem& partition, Partit
   const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
   const uint64_t old_start = partition.info.start_sector;
   PartitionInfo source = partition.info;
-  source.drive = stream.get();
-  source.start_sector = 0;
-  source.sector_count = source.file_system_sectors;
+  PartitionInfoFromSnapshotDrive(source, stream.get());
   for (uint64_t& position : source.boot_record_positions) {
     position = position > old_start ? position - old_start : 0;
   }
