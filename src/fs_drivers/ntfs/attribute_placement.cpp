@@ -175,20 +175,13 @@ void BaseFileRecord::MoveOut(const Place& place) {
   });
 }
 
-// The records of the system's own files must be found through the first record alone.
 void BaseFileRecord::SplitMftData(const Place& place) {
-  const uint64_t cluster = driver_.ClusterSize();
-  const uint64_t system_files = system_record::kFirstUserFile * driver_.geometry().RecordBytes();
-  auto runs = place.attribute.ReadRuns(driver_.geometry().ClusterCount());
-  RequireSound(runs.has_value(), Here());
-  const RunList rest = runs->SplitAt(DivideUp(system_files, cluster));
-  if (rest.empty()) Fail(Here(), file_errors::kDiskFull);
-
-  const uint8_t* first = place.attribute.bytes();
-  const auto kept = MakeNonResidentAttribute(AttributeType::kData, {}, *runs, first);
+  const auto pieces = ntfs::SplitMftData(place.attribute, driver_.geometry());
+  RequireSound(!pieces.empty(), Here());
+  if (pieces.size() == 1) Fail(Here(), file_errors::kDiskFull);
   Together([&] {
-    NewExtension({MakeNonResidentAttribute(AttributeType::kData, {}, rest, first)});
-    if (!Replace(place, kept)) Fail(Here(), file_errors::kDiskFull);
+    NewExtension({pieces[1]});
+    if (!Replace(place, pieces[0])) Fail(Here(), file_errors::kDiskFull);
     Arranged();
   });
 }

@@ -82,8 +82,7 @@ class Stream {
   uint64_t ResizeClusters(uint64_t size, WhenFull when_full);
   uint64_t RecordClusters() const;
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
-  void StorePieces(const std::vector<uint8_t>& first, uint64_t changed_from);
-  std::vector<RunList> CutIntoPieces(uint64_t first_vcn, size_t header) const;
+  void StorePieces(Attribute first, uint64_t changed_from);
 
   NTFSDriver& driver_;
   BaseFileRecord& file_;

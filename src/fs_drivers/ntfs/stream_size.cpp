@@ -114,15 +114,14 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
     store_sizes();
     driver_.KeepOrder();
   }
-  file_.Together([&] { StorePieces(first, changed_from); });
+  file_.Together([&] { StorePieces(Attribute(first.data()), changed_from); });
   if (is_in_pieces && is_longer) {
     driver_.KeepOrder();
     store_sizes();
   }
 }
 
-void Stream::StorePieces(const std::vector<uint8_t>& first, uint64_t changed_from) {
-  using namespace attribute;
+void Stream::StorePieces(Attribute first, uint64_t changed_from) {
   for (;;) {
     std::vector<uint64_t> pieces = file_.PiecesOf(type_, name_);
     while (pieces.size() > 1 && pieces.back() >= changed_from) {
@@ -130,41 +129,11 @@ void Stream::StorePieces(const std::vector<uint8_t>& first, uint64_t changed_fro
       pieces.pop_back();
     }
     const uint64_t last = pieces.back();
-    const std::vector<RunList> runs = CutIntoPieces(last, kNonResidentHeader);
-    if (!file_.Replace(*file_.Find(type_, name_, last),
-                       MakeNonResidentAttribute(type_, name_, runs[0], first.data()))) {
-      continue;
-    }
-    for (size_t i = 1; i < runs.size(); ++i) {
-      file_.AddPiece(MakeNonResidentAttribute(type_, name_, runs[i], first.data()));
-    }
+    const auto records = MakePieces(first, runs_.From(last), file_.LargestAttribute());
+    if (!file_.Replace(*file_.Find(type_, name_, last), records[0])) continue;
+    for (size_t i = 1; i < records.size(); ++i) file_.AddPiece(records[i]);
     return;
   }
-}
-
-// As many runs in each piece as a record can hold.
-std::vector<RunList> Stream::CutIntoPieces(uint64_t first_vcn, size_t header) const {
-  const uint64_t room = file_.LargestAttribute() - RoundUp(header + 2 * name_.size(), 8);
-  std::vector<RunList> pieces(1, RunList(first_vcn));
-  uint64_t size = 1;
-  uint64_t last_lcn = 0;
-  const auto& runs = runs_.runs();
-  for (auto run = std::ranges::lower_bound(runs, first_vcn, {}, &Run::end); run != runs.end();
-       ++run) {
-    if (run->end() <= first_vcn) continue;
-    const uint64_t skipped = first_vcn > run->vcn ? first_vcn - run->vcn : 0;
-    const Run rest{run->vcn + skipped, run->is_hole() ? kHole : run->lcn + skipped,
-                   run->length - skipped};
-    if (size + EncodedSizeOfRun(rest, last_lcn) > room) {
-      pieces.emplace_back(rest.vcn);
-      size = 1;
-      last_lcn = 0;
-    }
-    size += EncodedSizeOfRun(rest, last_lcn);
-    if (!rest.is_hole()) last_lcn = rest.lcn;
-    pieces.back().Append(rest.lcn, rest.length);
-  }
-  return pieces;
 }
 
 }  // namespace ntfs

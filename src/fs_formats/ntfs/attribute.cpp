@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "fs_formats/ntfs/file_reference.h"
 #include "kernel/bytes.h"
 #include "kernel/rounding.h"
 
@@ -19,6 +20,10 @@ std::vector<uint8_t> MakeAttribute(AttributeType type, std::u16string_view name,
   attribute::kNameOffset.Set(record.data(), header);
   if (!name.empty()) std::memcpy(record.data() + header, name.data(), 2 * name.size());
   return record;
+}
+
+std::vector<uint8_t> MakePiece(const Attribute& first, const RunList& runs) {
+  return MakeNonResidentAttribute(first.type(), first.name(), runs, first.bytes());
 }
 
 }  // namespace
@@ -113,6 +118,36 @@ std::vector<uint8_t> MakeNonResidentAttribute(AttributeType type, std::u16string
   }
   std::memcpy(record.data() + offset, pairs.data(), pairs.size());
   return record;
+}
+
+std::vector<std::vector<uint8_t>> MakePieces(const Attribute& first, const RunList& runs,
+                                             size_t largest) {
+  const size_t room = largest - MakePiece(first, {}).size();
+  std::vector<std::vector<uint8_t>> pieces;
+  RunList piece(runs.first_vcn());
+  size_t size = 0;
+  uint64_t last_lcn = 0;
+  for (const Run& run : runs.runs()) {
+    if (size + EncodedSizeOfRun(run, last_lcn) > room) {
+      pieces.push_back(MakePiece(first, piece));
+      piece = RunList(run.vcn);
+      size = last_lcn = 0;
+    }
+    size += EncodedSizeOfRun(run, last_lcn);
+    if (!run.is_hole()) last_lcn = run.lcn;
+    piece.Append(run.lcn, run.length);
+  }
+  pieces.push_back(MakePiece(first, piece));
+  return pieces;
+}
+
+std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume) {
+  std::optional<RunList> runs = data.ReadRuns(volume.ClusterCount());
+  if (!runs) return {};
+  const RunList rest = runs->SplitAt(
+      DivideUp(system_record::kFirstUserFile * volume.record_sectors, volume.cluster_size));
+  if (rest.empty()) return {MakePiece(data, *runs)};
+  return {MakePiece(data, *runs), MakePiece(data, rest)};
 }
 
 }  // namespace ntfs

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "fs_formats/fields.h"
+#include "fs_formats/ntfs/boot_sector.h"
 #include "fs_formats/ntfs/run_list.h"
 
 namespace ntfs {
@@ -126,5 +127,14 @@ std::vector<uint8_t> MakeResidentAttribute(AttributeType type, std::u16string_vi
 // keeps only the flags.
 std::vector<uint8_t> MakeNonResidentAttribute(AttributeType type, std::u16string_view name,
                                               const RunList& runs, const uint8_t* first = nullptr);
+
+// Pieces of the attribute that begins with `first`: all of `runs`, in records of at most `largest`
+// bytes.
+std::vector<std::vector<uint8_t>> MakePieces(const Attribute& first, const RunList& runs,
+                                             size_t largest);
+
+// The MFT's data, cut behind the records of the system's own files: they must be found through its
+// first record alone. One piece when there are no others, none when the runs are damaged.
+std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume);
 
 }  // namespace ntfs

@@ -93,19 +93,19 @@ std::optional<Run> RunList::Find(uint64_t vcn) const {
   return Run{vcn, run.is_hole() ? kHole : run.lcn + skipped, run.length - skipped};
 }
 
-RunList RunList::SplitAt(uint64_t vcn) {
+RunList RunList::From(uint64_t vcn) const {
   RunList rest(vcn);
-  const auto first = std::ranges::find_if(runs_, [&](const Run& run) { return run.end() > vcn; });
-  for (auto run = first; run != runs_.end(); ++run) {
-    const uint64_t kept = vcn > run->vcn ? vcn - run->vcn : 0;
-    rest.Append(run->is_hole() ? kHole : run->lcn + kept, run->length - kept);
+  for (auto run = std::ranges::upper_bound(runs_, vcn, {}, &Run::end); run != runs_.end(); ++run) {
+    const uint64_t skipped = vcn > run->vcn ? vcn - run->vcn : 0;
+    rest.Append(run->is_hole() ? kHole : run->lcn + skipped, run->length - skipped);
   }
-  if (first != runs_.end() && first->vcn < vcn) {
-    first->length = vcn - first->vcn;
-    runs_.erase(std::next(first), runs_.end());
-  } else {
-    runs_.erase(first, runs_.end());
-  }
+  return rest;
+}
+
+RunList RunList::SplitAt(uint64_t vcn) {
+  RunList rest = From(vcn);
+  while (!runs_.empty() && runs_.back().vcn >= vcn) runs_.pop_back();
+  if (end_vcn() > vcn) runs_.back().length = vcn - runs_.back().vcn;
   return rest;
 }
 

@@ -78,6 +78,7 @@ class RunList {
   // The part of its run from `vcn` on; nothing outside the list.
   std::optional<Run> Find(uint64_t vcn) const;
 
+  RunList From(uint64_t vcn) const;
   // Keeps what lies before `vcn` and answers the rest.
   RunList SplitAt(uint64_t vcn);
 

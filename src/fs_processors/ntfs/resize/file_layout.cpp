@@ -136,25 +136,9 @@ void FileLayout::Split(std::vector<Bytes>& attributes, uint32_t capacity) const 
     }
     const ntfs::Attribute whole = View(each);
     if (whole.resident()) throw FullCopyingRequired(Here());
-    std::optional<ntfs::RunList> rest = whole.ReadRuns(target_.ClusterCount());
-    if (!rest) ThrowInternalError(Here(), "Internal error: run list lost");
-    const uint32_t room = capacity - ntfs::attribute::kPairsOffset.Get(each.data()) - 8;
-    while (!rest->empty()) {
-      uint64_t size = 0;
-      uint64_t end = rest->first_vcn();
-      uint64_t last_lcn = 0;
-      for (const ntfs::Run& run : rest->runs()) {
-        size += ntfs::EncodedSizeOfRun(run, last_lcn);
-        if (size > room) break;
-        end = run.end();
-        if (!run.is_hole()) last_lcn = run.lcn;
-      }
-      if (end == rest->first_vcn()) throw FullCopyingRequired(Here());
-      ntfs::RunList piece = std::move(*rest);
-      rest = piece.SplitAt(end);
-      pieces.push_back(
-          ntfs::MakeNonResidentAttribute(whole.type(), whole.name(), piece, each.data()));
-    }
+    const std::optional<ntfs::RunList> runs = whole.ReadRuns(target_.ClusterCount());
+    if (!runs) ThrowInternalError(Here(), "Internal error: run list lost");
+    std::ranges::move(ntfs::MakePieces(whole, *runs, capacity), std::back_inserter(pieces));
   }
   attributes = std::move(pieces);
 }
@@ -246,17 +230,11 @@ void FileLayout::CompleteList(const ntfs::FileRecord& base, Bytes list) {
 // The first piece leads to the system's records, of which one is the MFT's second.
 void FileLayout::SeparateFirstRecords(std::vector<Bytes>& attributes) const {
   const auto data = std::ranges::find_if(attributes, IsMainData);
-  std::optional<ntfs::RunList> runs;
-  if (data != attributes.end()) runs = View(*data).ReadRuns(target_.ClusterCount());
-  if (!runs) ThrowInternalError(Here(), "Internal error: strange MFT data attribute");
-  const uint64_t end =
-      DivideUp(system_record::kFirstUserFile * target_.record_sectors, target_.cluster_size);
-  if (runs->end_vcn() <= end) return;
-  const ntfs::RunList rest = runs->SplitAt(end);
-  const Bytes whole = std::move(*data);
-  *data = ntfs::MakeNonResidentAttribute(AttributeType::kData, {}, *runs, whole.data());
-  attributes.insert(std::next(data),
-                    ntfs::MakeNonResidentAttribute(AttributeType::kData, {}, rest, whole.data()));
+  std::vector<Bytes> pieces;
+  if (data != attributes.end()) pieces = ntfs::SplitMftData(View(*data), target_);
+  if (pieces.empty()) ThrowInternalError(Here(), "Internal error: strange MFT data attribute");
+  *data = std::move(pieces[0]);
+  if (pieces.size() > 1) attributes.insert(std::next(data), std::move(pieces[1]));
 }
 
 // All anew, since the pieces have other limits now: the lowest free ones are found soonest.
