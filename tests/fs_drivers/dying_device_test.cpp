@@ -1,13 +1,15 @@
-// Devices that die in the middle of a change, one life for every write at which that can happen.
+// Devices that die in the middle of a change, at any write.
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <map>
+#include <random>
 
 #include "fs_drivers/open_driver.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
+#include "tests/fixtures/seeds.h"
 
 namespace {
 
@@ -173,14 +175,13 @@ INSTANTIATE_TEST_SUITE_P(Volumes, DyingDevice, testing::ValuesIn(kFormats),
                          testing::PrintToStringParamName());
 
 TEST_P(DyingDevice, LosesNothingOlder) {
-  constexpr uint64_t kPoints = 5;  // any other number holds, too
   const auto all = older;
   Live();
   const uint64_t writes = disk->writes().size();
   EXPECT_EQ(FindLosses(), "");
-  for (uint64_t point = 1; point <= kPoints; ++point) {
-    const uint64_t failing = writes * point / (kPoints + 1);
-    SCOPED_TRACE(failing);
+  for (const uint32_t seed : fixtures::Seeds(5)) {
+    const uint64_t failing = std::mt19937(seed)() % writes;
+    SCOPED_TRACE(testing::Message() << "seed " << seed << ", write " << failing);
     root = nullptr;
     disk->Write(0, before);
     older = all;

@@ -1,4 +1,6 @@
 // What an NTFS volume holds after the driver has read or changed it.
+#include "tests/fixtures/code_of.h"
+#include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
@@ -37,6 +39,38 @@ TEST_P(NtfsDriverTest, ALifeOfChangesAgreesWithTheModelAndOtherPrograms) {
   }
   EXPECT_EQ(image.FindFaults(), "");
   EXPECT_EQ(image.List(), listed);
+}
+
+// One access to the device fails somewhere in a life, which goes on. Only what that operation wrote
+// into a file may be there in part.
+TEST_P(NtfsDriverTest, OneFailedAccessHarmsNothing) {
+  using Fdisk::IoOperation;
+  const std::string format = "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c ";
+  for (const uint32_t seed : fixtures::Seeds(3)) {
+    for (const auto operation : {IoOperation::kRead, IoOperation::kWrite}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", operation " << int(operation));
+      NtfsImage image(12 << 20);
+      ASSERT_EQ(image.Run(format + std::to_string(GetParam()) + " $img"), "");
+      auto volume = std::make_unique<Mounted>(image);
+      fixtures::VolumeModel model(*volume->root, seed, 30'000);
+      model.MakeHardLinks();
+      model.DeviceMayFail();
+      volume->disk.Fail(operation, seed * 7919 % 200);
+      model.Run(200);
+      volume->disk.Heal();
+      fixtures::CodeOf([&] { volume->driver->Flush(); });  // may tell of what failed
+      EXPECT_EQ(fixtures::CodeOf([&] { volume->driver->Flush(); }), 0u);
+      volume = nullptr;
+      volume = std::make_unique<Mounted>(image);
+      ASSERT_TRUE(volume->root);
+      model.Remount(*volume->root);
+      model.DeviceMayFail(false);
+      model.Check();
+      volume = nullptr;
+      EXPECT_EQ(image.FindFaults(), "");
+      if (HasFailure()) return;
+    }
+  }
 }
 
 TEST(NtfsDriver, TakesLargeSectors) {
