@@ -98,7 +98,12 @@ class CachedVolume {
   // What the outermost change has changed so far reaches the device before anything that it changes
   // from here on. A block that would have to be there both before and after another one is written
   // at once, as it is.
-  void KeepOrder() { log_.BeginStep(); }
+  void KeepOrder() { log_.BeginStep(0, sector_count_); }
+  // Likewise, but only what it has changed in these sectors: the rest need not come first.
+  void KeepOrder(uint64_t first, uint64_t count) { log_.BeginStep(first, first + count); }
+  // For blocks that a later change will have to put others before, as a new file's inode waits for
+  // the file's contents: then they need not be written in between.
+  void LeaveFirstStep() { log_.LeaveFirstStep(); }
 
   // Writes at once what has changed so far, the present change's steps as they are.
   void StoreSteps() { WriteUpToRank(~uint64_t{0}); }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-void ChangeLog::BeginStep() {
+void ChangeLog::BeginStep(uint64_t first, uint64_t end) {
   for (const Images& images : changes_) {
-    for (const auto& [sector, before] : images) {
-      CachedBlock& block = *before.block;
+    for (auto i = images.lower_bound(first); i != images.end() && i->first < end; ++i) {
+      CachedBlock& block = *i->second.block;
       if (block.is_allocation_map) continue;
       block.awaited = true;
       step_ = std::max(step_, block.rank + 1);

@@ -2,6 +2,7 @@
 // order. Only cached_volume.cpp uses this; what it means is told in cached_volume.h.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <vector>
@@ -29,7 +30,9 @@ class ChangeLog {
 
   // The rank that a block needs which is changed now.
   uint64_t step() const { return step_; }
-  void BeginStep();
+  // It has to come after the blocks that start in [first, end).
+  void BeginStep(uint64_t first, uint64_t end);
+  void LeaveFirstStep() { step_ = std::max<uint64_t>(step_, 1); }
 
   void Begin() { changes_.emplace_back(); }
   void Remember(const BlockRef& block);

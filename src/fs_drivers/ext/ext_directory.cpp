@@ -94,6 +94,7 @@ InodeRef ExtfsDirectory::CreateChild(std::u16string_view name, NewInode wanted,
     const InodeRef& parent = entries_.inode();
     DirectoryEntries::Place place = entries_.Reserve(name);
     wanted.parent_flags = parent->Get(ext::inode::kFlags);
+    driver_.LeaveFirstStep();  // to the contents
     const InodeRef child =
         driver_.inodes().Create(driver_.inode_allocator().Allocate(wanted.kind), wanted);
     if (wanted.kind == object_kind::file_symlink) child->SetLinkTarget(target);

@@ -62,6 +62,11 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void WriteBlocks(const void* buffer, uint64_t first, uint64_t count);
   void ZeroBlocks(uint64_t first, uint64_t count);
 
+  // The contents of new blocks are on the device before what leads to them from here on.
+  void KeepContentsFirst(uint64_t first, uint64_t count) {
+    KeepOrder(first * BlockSectors(), count * BlockSectors());
+  }
+
   // As CachedVolume's, for the group descriptors, too.
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {

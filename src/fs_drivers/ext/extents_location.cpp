@@ -114,7 +114,7 @@ BlockRun ExtentsLocationProcessor::MapBlock(uint64_t logical) {
 void ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count,
                                           uint64_t size) {
   Load();
-  inode_.driver().KeepOrder();  // the blocks' contents come first
+  inode_.driver().KeepContentsFirst(physical, count);
   const uint64_t end = logical + count;
   const bool is_at_end = extents_.empty() || extents_.back().end() <= logical;
 
@@ -185,9 +185,14 @@ void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t siz
   Build(nodes, root, [&](uint64_t number, std::span<const uint8_t> contents) {
     changed.emplace_back(number, std::vector(contents.begin(), contents.end()));
   });
-  const auto write = [&](bool known) {
-    for (const auto& [number, contents] : changed) {
-      if (std::ranges::binary_search(before, number) != known) continue;
+  const auto first_known = std::ranges::partition(changed, [&](const auto& node) {
+                             return !std::ranges::binary_search(before, node.first);
+                           }).begin();
+  // In a step of their own, if there are any: the inode's block is used by others.
+  const auto write = [&](auto first, auto last) {
+    if (first == last) return;
+    driver.KeepOrder();
+    for (const auto& [number, contents] : std::ranges::subrange(first, last)) {
       const BlockRef block = driver.GetFileBlock(number);
       driver.PrepareBlockWrite(block);
       std::ranges::copy(contents, block.bytes().begin());
@@ -195,18 +200,15 @@ void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t siz
     }
     driver.KeepOrder();
   };
-  write(/*known=*/false);
-  if (how == How::kShorter) write(/*known=*/true);
+  write(changed.begin(), first_known);
+  if (how == How::kShorter) write(first_known, changed.end());
   if (!std::ranges::equal(root, inode_.record().subspan(ext::inode::kBlockMap, root.size()))) {
     std::ranges::copy(root, inode_.ChangeBlockMap().begin());
   }
   inode_.ChangeBlockCount(added_blocks + static_cast<int64_t>(now.size()) -
                           static_cast<int64_t>(before.size()));
   if (size != inode_.GetSize()) inode_.SetSize(size);
-  if (how != How::kShorter) {
-    driver.KeepOrder();
-    write(/*known=*/true);
-  }
+  if (how != How::kShorter) write(first_known, changed.end());
   for (const uint64_t node : before) {
     if (!std::ranges::binary_search(now, node)) driver.block_allocator().Free({node, 1});
   }

@@ -132,7 +132,7 @@ uint64_t LegacyLocationProcessor::MapSome(uint64_t logical, uint64_t physical, u
   }
 
   count = std::min<uint64_t>(count, end - index);
-  if (top == 0) driver.KeepOrder();  // the blocks' contents come first
+  if (top == 0) driver.KeepContentsFirst(physical, count);
   for (uint64_t i = 0; i < count; ++i) {
     node.Set(inode_, static_cast<uint32_t>(index + i), static_cast<uint32_t>(physical + i));
   }

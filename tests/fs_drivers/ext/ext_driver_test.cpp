@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "fs_formats/ext/name_hash.h"
+#include "kernel/text/utf.h"
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/ext_volume.h"
@@ -148,6 +149,37 @@ TEST(ExtDriver, OneFailedWriteDamagesNothing) {
 }
 
 // Names of every length, with letters outside ASCII, as debugfs hashes them.
+// Whatever has to come before what: a disk may need milliseconds for each write.
+TEST(ExtDriver, ManyChangesOfOneKindShareTheirWrites) {
+  constexpr int kFiles = 200;
+  for (const char* options : {"-t ext4 -b 1024 -O ^metadata_csum,uninit_bg,^has_journal -N 1024",
+                              "-t ext2 -b 1024 -N 1024"}) {
+    SCOPED_TRACE(options);
+    ExtVolume volume(4 << 20, options);
+    {
+      const auto driver = volume.Mount();
+      const auto root = driver->OpenRootDirectory();
+      const auto repeat = [&](const char* what, auto change) {
+        volume.disk().ForgetWrites();
+        for (int i = 0; i < kFiles; ++i) change(Utf8ToWide(std::to_string(1000 + i)));
+        driver->Flush();
+        EXPECT_LT(volume.disk().writes().size(), kFiles / 4) << what;
+        EXPECT_FALSE(root->has_error()) << what;
+      };
+      repeat("create folders", [&](const auto& name) { root->create_dir(name, nullptr); });
+      repeat("delete folders", [&](const auto& name) { root->remove_dir(name); });
+      repeat("create files", [&](const auto& name) {
+        const std::unique_ptr<rio_file> file(root->create_file(name, true, nullptr));
+        uint64_t done = 0;
+        file->write("content", 7, done);
+      });
+      repeat("rename files", [&](const auto& name) { root->move(name, u"x" + name.substr(1)); });
+      repeat("delete files", [&](const auto& name) { root->delete_file(u"x" + name.substr(1)); });
+    }
+    volume.Check();
+  }
+}
+
 TEST(ExtDriver, AVolumeThatItDoesNotLeaveInOrderWillBeChecked) {
   ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
   const auto change = [&](bool to_the_end) {
