@@ -372,10 +372,14 @@ void Index::RemoveInner(Path path) {
 
 // What comes next may take `by` from where it was.
 void Index::ReplaceInner(Path path, const Bytes& by) {
-  Node& node = path.back();
-  const uint64_t child = At(node).child();
-  Erase(node.bytes, node.entry);
-  InsertAt(std::move(path), WithChild(by, child));
+  const Bytes entry = WithChild(by, At(path.back()).child());
+  // A root without room moves while it still leads to all that is below it.
+  if (path.back().vcn == kRoot && !HasRootRoomFor(path.back(), entry)) {
+    Node child = PushRootDown(path.back());
+    path.push_back(std::move(child));
+  }
+  Erase(path.back().bytes, path.back().entry);
+  InsertAt(std::move(path), entry);
   driver_.KeepOrder();
 }
 

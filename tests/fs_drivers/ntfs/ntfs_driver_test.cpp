@@ -181,4 +181,37 @@ TEST_F(NtfsVolume, AFailingDeviceLeavesNothingHalfDone) {
   }
 }
 
+// A short name in the root of a folder's index gives way to the long one before it, for which the
+// root has no room. The device dies at any write of that.
+TEST_F(NtfsVolume, ADyingDeviceLosesNoNameWhenTheRootOfAnIndexMoves) {
+  constexpr int kNames = 110, kFirst = 20, kEnd = 25;  // one of these is in the root
+  const auto name = [](int i) { return Numbered(u"", 100 + i); };
+  Make(2 << 20, 1024);
+  root().create_dir(u"folder", nullptr);
+  for (int i = 0; i < kNames; ++i) root().create_dir(u"folder\\" + name(i), nullptr);
+  EXPECT_FALSE(root().has_error());
+  volume_ = nullptr;
+  ASSERT_EQ(image_->Run("cp $img before"), "");
+  bool died = true;
+  for (uint64_t writes = 1; died; ++writes) {
+    SCOPED_TRACE(writes);
+    ASSERT_EQ(image_->Run("cp before $img"), "");
+    Mount();
+    volume_->disk.FailForGood(Fdisk::IoOperation::kWrite, writes);
+    for (int i = kFirst; i < kEnd; ++i) {
+      const std::u16string before = name(i - 1) + std::u16string(180, u'x');
+      root().create_dir(u"folder\\" + before, nullptr);
+      root().remove_dir(u"folder\\" + name(i));
+      root().remove_dir(u"folder\\" + before);
+    }
+    died = root().has_error();
+    Mount();
+    const std::unique_ptr<rio_dir> folder(root().open_dir(u"folder"));
+    for (int i = 0; i < kNames; ++i) {
+      const std::unique_ptr<i_dir::iterator> found(folder->find(name(i)));
+      ASSERT_TRUE(found || (i >= kFirst && i < kEnd)) << i;
+    }
+  }
+}
+
 }  // namespace
