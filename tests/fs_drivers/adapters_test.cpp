@@ -175,6 +175,21 @@ TEST_F(WindowsDriverTest, TheExactSpellingOfAPathWins) {
   EXPECT_FALSE(driver->Directory(u"DATA/sub").files.empty());
 }
 
+TEST_F(WindowsDriverTest, FoldersAreTheSameWhereTheirNamesMeanOne) {
+  using enum i_dir::relation;
+  driver->Directory(u"data/sub");
+  const auto lower = Folder(u"C:\\data"), upper = Folder(u"C:\\DATA");
+  const auto below = Folder(u"C:\\DATA\\sub");
+  EXPECT_EQ(lower->compare(upper.get()), same);
+  EXPECT_EQ(lower->compare(below.get()), other_is_below);
+
+  driver->ClearPathMap();
+  driver->Directory(u"DATA/sub");
+  EXPECT_EQ(lower->compare(upper.get()), unrelated);
+  EXPECT_EQ(lower->compare(below.get()), unrelated);
+  EXPECT_EQ(upper->compare(below.get()), other_is_below);
+}
+
 TEST_F(PosixDriverTest, MovesAndRemovesFolders) {
   driver->Directory(u"a/b/c");
   const auto root = Folder(u"/");

@@ -153,15 +153,29 @@ i_dir::iterator* DirReference::self_iterator() {
   });
 }
 
+// Whether a path means this folder, too. A folder may hold two names that fold to the same one.
+bool DirReference::IsPathHere(std::u16string_view path) const {
+  if (path == path_) return true;
+  std::u16string here = path_, there(path);
+  driver_->NormalizeName(here);
+  driver_->NormalizeName(there);
+  if (here != there) return false;
+  try {
+    const CriticalSectionGuard guard(driver_->ObjectLock());
+    return driver_->LookupDirectory(path) == driver_->LookupDirectory(path_);
+  } catch (const Common::Error&) {
+    return true;  // there is no such folder to tell from another one
+  }
+}
+
 i_dir::relation DirReference::compare(i_dir* other) {
   const auto* folder = dynamic_cast<DirReference*>(other);
   if (!folder || folder->driver_ != driver_) return relation::unrelated;
-  std::u16string here = path_, there = folder->path_;
-  driver_->NormalizeName(here);
-  driver_->NormalizeName(there);
-  if (here == there) return relation::same;
-  if (!IsRoot()) here += u'/';
-  return there.starts_with(here) ? relation::other_is_below : relation::unrelated;
+  const std::u16string_view path = folder->path_;
+  const size_t length = path_.size();
+  const bool is_below = path.size() > length && (IsRoot() || path[length] == u'/');
+  if (!IsPathHere(is_below ? path.substr(0, length) : path)) return relation::unrelated;
+  return is_below ? relation::other_is_below : relation::same;
 }
 
 int32_t DirReference::compare_names(const file_identifier* a, const file_identifier* b) {

@@ -88,6 +88,7 @@ class FileSystemDriver::DirReference : public rio_dir, public nocache_dir {
   the_identifier Identifier(const file_identifier* entry) const;
   IteratorObject& Position(iterator* entry) const;
 
+  bool IsPathHere(std::u16string_view path) const;
   std::shared_ptr<DirectoryObject> Folder() const { return driver_->LookupDirectory(path_); }
   rio_file* Wrap(std::shared_ptr<FileObject> file, bool writable, bool share) const;
   iterator* Wrap(std::unique_ptr<IteratorObject> position) const;
