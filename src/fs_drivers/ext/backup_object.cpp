@@ -1,29 +1,25 @@
 #include "fs_drivers/ext/backup_object.h"
 
 #include <algorithm>
-#include <deque>
 
 #include "file_access/posix_attributes.h"
 #include "fs_drivers/append.h"
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/ext_file.h"
 #include "fs_drivers/failure.h"
+#include "fs_drivers/record_sequence.h"
 #include "fs_formats/ext/attribute_block.h"
 #include "kernel/bytes.h"
 #include "kernel/text/utf.h"
-#include "platform/backup_stream_id.h"
 #include "platform/folders.h"
 
 namespace extfs {
 
 namespace {
 
-using platform::BackupStream;
-using platform::BackupStreamId;
 using Bytes = std::vector<uint8_t>;
 using Kind = backup_record_kind;
 
-constexpr uint64_t kPiece = 256 << 10;
 constexpr uint64_t kMostAttributeBytes = 256 << 10;
 
 // --- Access control lists -----------------------------------------------------------------------
@@ -110,97 +106,41 @@ Bytes MakePosixAttributes(ExtfsInode& inode) {
   return attributes.ToBytes();
 }
 
-// --- The records in their order -----------------------------------------------------------------
-
-class ExtfsBackupObject final : public FileSystemDriver::BackupObject {
- public:
-  ExtfsBackupObject(InodeRef inode, uint32_t flags, std::shared_ptr<ExtfsFile> file)
-      : inode_(std::move(inode)), file_(std::move(file)) {
-    Bytes attributes;
-    Append(attributes, inode_->IsDirectory() ? platform::FILE_ATTRIBUTE_DIRECTORY : 0);
-    Add(Kind::attributes, std::move(attributes));
-    Add(Kind::posix_attributes, MakePosixAttributes(*inode_));
-    Add(Kind::named_data, ExtendedAttributes(*inode_));
-    if (file_ && file_->GetSize() > 0 && !(flags & BackupRequest::kNoData)) AddContent();
-
-    Bytes times;
-    Append(times, inode_->GetTime(ext::kModified));
-    Append(times, inode_->GetTime(ext::kCreated));
-    Add(Kind::times, std::move(times));
-    Bytes inode_flags;
-    Append(inode_flags, inode_->Get(ext::inode::kFlags));
-    Add(Kind::driver_data, std::move(inode_flags));
-    Announce();
-  }
-
-  // The bytes of a part come first, then its piece of the file.
-  uint64_t Fetch(std::span<uint8_t> buffer) override {
-    RequireSound(!parts_.empty() && buffer.size() >= piece_size_, Here());
-    Part& part = parts_.front();
-    std::ranges::copy(part.bytes, buffer.begin());
-    const uint64_t known = std::exchange(part.bytes, {}).size();
-    const uint64_t content = piece_size_ - known;
-    if (content > 0) {
-      RequireSound(file_->Read(&buffer[known], part.offset, content) == content, Here());
-    }
-    part.offset += content;
-    part.length -= content;
-    const uint64_t fetched = piece_size_;
-    if (part.length == 0) parts_.pop_front();
-    Announce();
-    return fetched;
-  }
-
- private:
-  struct Part {
-    Kind kind;
-    Bytes bytes;
-    uint64_t offset = 0;  // of a range of the file that follows the bytes
-    uint64_t length = 0;
+void AddContent(const std::shared_ptr<ExtfsFile>& file, RecordSequence& records) {
+  const uint64_t size = file->GetSize();
+  const auto read = [file](uint64_t offset, std::span<uint8_t> bytes) {
+    RequireSound(file->Read(bytes.data(), offset, bytes.size()) == bytes.size(), Here());
   };
-
-  void Add(Kind kind, Bytes bytes) {
-    if (!bytes.empty()) parts_.push_back({kind, std::move(bytes)});
+  std::vector<AllocatedRange> ranges = file->GetAllocationMap(0, size);
+  if (ranges.size() == 1 && ranges[0].length == size) {
+    records.Add(Kind::backup_data,
+                RecordSequence::StreamHeader(platform::BackupStream::data, 0, size));
+    records.AddRange(Kind::backup_data, 0, size, read);
+  } else {
+    records.AddSparseBlocks({}, size, std::move(ranges), read);
   }
-
-  void AddContent() {
-    const uint64_t size = file_->GetSize();
-    std::vector<AllocatedRange> ranges = file_->GetAllocationMap(0, size);
-    if (ranges.size() == 1 && ranges[0].length == size) {
-      parts_.push_back(
-          {Kind::backup_data, BackupStreamId{BackupStream::data, 0, size}.ToBytes(), 0, size});
-      return;
-    }
-    // An empty block tells how long a file is that ends in a hole.
-    if (ranges.empty() || ranges.back().offset + ranges.back().length < size) {
-      ranges.push_back({size, 0});
-    }
-    for (const AllocatedRange& range : ranges) {
-      Bytes header = BackupStreamId{BackupStream::sparse_block, BackupStreamId::kSparse,
-                                    range.length + sizeof(uint64_t)}
-                         .ToBytes();
-      Append(header, range.offset);
-      parts_.push_back({Kind::backup_data, std::move(header), range.offset, range.length});
-    }
-  }
-
-  void Announce() {
-    record_ = parts_.empty() ? Kind::none : parts_.front().kind;
-    if (parts_.empty()) return;
-    const Part& part = parts_.front();
-    piece_size_ = part.bytes.size() + std::min(part.length, kPiece);
-  }
-
-  const InodeRef inode_;
-  const std::shared_ptr<ExtfsFile> file_;
-  std::deque<Part> parts_;
-};
+}
 
 }  // namespace
 
 std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(const InodeRef& inode, uint32_t flags,
                                                              std::shared_ptr<ExtfsFile> file) {
-  return std::make_unique<ExtfsBackupObject>(inode, flags, std::move(file));
+  auto records = std::make_unique<RecordSequence>();
+  Bytes attributes;
+  Append(attributes, inode->IsDirectory() ? platform::FILE_ATTRIBUTE_DIRECTORY : 0);
+  records->Add(Kind::attributes, std::move(attributes));
+  records->Add(Kind::posix_attributes, MakePosixAttributes(*inode));
+  records->Add(Kind::named_data, ExtendedAttributes(*inode));
+  if (file && file->GetSize() > 0 && !(flags & BackupRequest::kNoData)) AddContent(file, *records);
+
+  Bytes times;
+  Append(times, inode->GetTime(ext::kModified));
+  Append(times, inode->GetTime(ext::kCreated));
+  records->Add(Kind::times, std::move(times));
+  Bytes inode_flags;
+  Append(inode_flags, inode->Get(ext::inode::kFlags));
+  records->Add(Kind::driver_data, std::move(inode_flags));
+  return records;
 }
 
 }  // namespace extfs

@@ -1,11 +1,11 @@
 #include "fs_drivers/hfsplus/hfsplus_backup.h"
 
 #include <algorithm>
-#include <deque>
 
 #include "fs_drivers/append.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
+#include "fs_drivers/record_sequence.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/bytes.h"
 #include "kernel/rounding.h"
@@ -22,79 +22,25 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 using Kind = backup_record_kind;
 
-constexpr uint64_t kForkPiece = 65536;
 constexpr size_t kLongestLinkBytes = 1024;
 constexpr size_t kLongestNameBytes = 127;
 
-// Parts that are handed out one after the other; forks are read as they are asked for.
-class RecordSequence : public FileSystemDriver::BackupObject {
- public:
-  explicit RecordSequence(HFSPlusDriver& driver) : driver_(driver) {}
-
-  void Add(Kind kind, Bytes bytes) {
-    if (bytes.empty()) return;
-    const uint64_t size = bytes.size();
-    parts_.push_back({kind, std::move(bytes), {}, size});
-    Announce();
+void ReadFork(HFSPlusDriver& driver, const ExtentsDescriptorArray& extents, uint64_t offset,
+              std::span<uint8_t> bytes) {
+  const uint64_t block_size = driver.metadata().block_size();
+  const uint64_t sector_size = driver.SectorSize();
+  while (!bytes.empty()) {
+    const auto run = *extents.Map(static_cast<uint32_t>(offset / block_size));
+    const uint64_t in_block = offset % block_size;
+    const uint64_t size = std::min(run.count * block_size - in_block, uint64_t{bytes.size()});
+    Bytes sectors(RoundUp(size, sector_size));
+    driver.ReadSectors(sectors.data(), (run.start * block_size + in_block) / sector_size,
+                       sectors.size() / sector_size);
+    std::copy_n(sectors.begin(), size, bytes.begin());
+    offset += size;
+    bytes = bytes.subspan(size);
   }
-  void AddFork(Kind kind, ExtentsDescriptorArray extents, uint64_t size) {
-    RequireSound(size <= uint64_t{extents.total()} * driver_.metadata().block_size(), Here());
-    if (size == 0) return;
-    parts_.push_back({kind, {}, std::move(extents), size});
-    Announce();
-  }
-
-  uint64_t Fetch(std::span<uint8_t> buffer) override {
-    if (parts_.empty()) return 0;
-    Part& part = parts_.front();
-    uint64_t fetched = part.size;
-    if (part.extents.empty()) {
-      std::ranges::copy(part.bytes, buffer.begin());
-    } else {
-      const uint64_t sector_size = driver_.SectorSize();
-      const uint64_t first = SectorOf(part);
-      driver_.ReadSectors(buffer.data(), first, piece_size_ / sector_size);
-      fetched = std::min(piece_size_, part.size - part.done);
-    }
-    part.done += fetched;
-    if (part.done == part.size) parts_.pop_front();
-    Announce();
-    return fetched;
-  }
-
- private:
-  struct Part {
-    Kind kind;
-    Bytes bytes;
-    ExtentsDescriptorArray extents;  // instead of bytes
-    uint64_t size;
-    uint64_t done = 0;
-  };
-
-  hfsplus::Extent RunOf(const Part& part) const {
-    return *part.extents.Map(static_cast<uint32_t>(part.done / block_size()));
-  }
-  uint64_t SectorOf(const Part& part) const {
-    return (RunOf(part).start * block_size() + part.done % block_size()) / driver_.SectorSize();
-  }
-  uint64_t block_size() const { return driver_.metadata().block_size(); }
-
-  void Announce() {
-    record_ = parts_.empty() ? Kind::none : parts_.front().kind;
-    if (parts_.empty()) return;
-    const Part& part = parts_.front();
-    piece_size_ = part.size;
-    if (part.extents.empty()) return;
-    // Whole sectors of one extent.
-    const uint64_t sector_size = driver_.SectorSize();
-    const uint64_t left = RoundUp(part.size - part.done, sector_size);
-    const uint64_t in_run = RunOf(part).count * block_size() - part.done % block_size();
-    piece_size_ = std::min({left, in_run, kForkPiece});
-  }
-
-  HFSPlusDriver& driver_;
-  std::deque<Part> parts_;
-};
+}
 
 // What stands before a value: how long its name and it are.
 Bytes NamedDataHeader(std::string_view name, uint64_t value_size) {
@@ -137,7 +83,15 @@ std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driv
                                                              const CatalogEntry& entry,
                                                              uint32_t flags) {
   const uint8_t* const record = entry.data();
-  auto backup = std::make_unique<RecordSequence>(driver);
+  auto backup = std::make_unique<RecordSequence>();
+  const auto add_fork = [&](Kind kind, ExtentsDescriptorArray extents, uint64_t size) {
+    RequireSound(size <= uint64_t{extents.total()} * driver.metadata().block_size(), Here());
+    backup->AddRange(
+        kind, 0, size,
+        [&driver, extents = std::move(extents)](uint64_t offset, std::span<uint8_t> bytes) {
+          ReadFork(driver, extents, offset, bytes);
+        });
+  };
   const auto read_fork = [&](size_t place, ForkType type) {
     return driver.metadata().ReadFork(record + place, entry.id(), type);
   };
@@ -148,7 +102,7 @@ std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driv
   backup->Add(Kind::attributes, std::move(attributes));
 
   if (KindOf(entry) == object_kind::file && !(flags & BackupRequest::kNoData)) {
-    backup->AddFork(Kind::plain_data, read_fork(kDataFork, ForkType::kData), fork_size(kDataFork));
+    add_fork(Kind::plain_data, read_fork(kDataFork, ForkType::kData), fork_size(kDataFork));
   }
   backup->Add(Kind::posix_attributes, PosixAttributes(driver, entry));
 
@@ -164,7 +118,7 @@ std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driv
   if (!entry.IsFolder() && fork::kTotalBlocks.Get(record + kResourceFork) > 0) {
     const uint64_t size = fork_size(kResourceFork);
     backup->Add(Kind::named_data, NamedDataHeader("com.apple.ResourceFork", size));
-    backup->AddFork(Kind::named_data, read_fork(kResourceFork, ForkType::kResource), size);
+    add_fork(Kind::named_data, read_fork(kResourceFork, ForkType::kResource), size);
   }
 
   if (AttributesFile* const extended = driver.metadata().attributes()) {
@@ -172,7 +126,7 @@ std::unique_ptr<FileSystemDriver::BackupObject> CreateBackup(HFSPlusDriver& driv
       const uint64_t size = attribute.has_fork ? attribute.fork_size : attribute.value.size();
       backup->Add(Kind::named_data, NamedDataHeader(WideToUtf8(attribute.name), size));
       if (attribute.has_fork) {
-        backup->AddFork(Kind::named_data, std::move(attribute.extents), size);
+        add_fork(Kind::named_data, std::move(attribute.extents), size);
       } else {
         backup->Add(Kind::named_data, std::move(attribute.value));
       }

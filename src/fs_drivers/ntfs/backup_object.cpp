@@ -20,27 +20,28 @@ namespace {
 
 using platform::BackupStream;
 using platform::BackupStreamId;
-using Bytes = std::vector<uint8_t>;
+using Kind = backup_record_kind;
 
-constexpr uint64_t kPiece = 0x10000;
 constexpr uint64_t kLargestEncryption = 1 << 20;
 constexpr uint32_t kWindowsEncrypted = 0x4000;
 constexpr uint32_t kContainsSecurity = 2;
 
+bool IsWhole(const std::vector<AllocatedRange>& ranges, uint64_t size) {
+  return ranges.size() == 1 && ranges[0].length == size;
+}
+
+// A file may have become shorter since its header was written.
+void RequireRead(uint64_t done, std::span<const uint8_t> wanted) {
+  if (done < wanted.size()) Fail(Here(), file_errors::kReadFailed);
+}
+
 std::u16string FullName(const std::u16string& stream) { return u":" + stream + u":$DATA"; }
 
-void AppendText(Bytes& bytes, std::u16string_view text) {
+void AppendText(std::vector<uint8_t>& bytes, std::u16string_view text) {
   if (text.empty()) return;
   const size_t size = bytes.size();
   bytes.resize(size + 2 * text.size());
   std::memcpy(bytes.data() + size, text.data(), 2 * text.size());
-}
-
-Bytes StreamHeader(BackupStream id, uint32_t attributes, uint64_t size, std::u16string_view name) {
-  Bytes header =
-      BackupStreamId{id, attributes, size, static_cast<uint32_t>(2 * name.size())}.ToBytes();
-  AppendText(header, name);
-  return header;
 }
 
 }  // namespace
@@ -68,7 +69,6 @@ BackupObject::BackupObject(NTFSFileObject file, uint32_t flags)
       AddData(data);
     }
   }
-  Announce();
 }
 
 void BackupObject::AddAttributes() {
@@ -82,7 +82,7 @@ void BackupObject::AddAttributes() {
   }
   Bytes bytes;
   Append(bytes, attributes);
-  parts_.push_back({.record = backup_record_kind::attributes, .bytes = bytes});
+  Add(Kind::attributes, std::move(bytes));
 }
 
 void BackupObject::AddTimes() {
@@ -90,13 +90,13 @@ void BackupObject::AddTimes() {
   Bytes bytes;
   Append(bytes, ToUnixMilliseconds(modification));
   Append(bytes, ToUnixMilliseconds(creation));
-  parts_.push_back({.record = backup_record_kind::times, .bytes = bytes});
+  Add(Kind::times, std::move(bytes));
 }
 
 void BackupObject::AddStream(BackupStream id, uint32_t attributes, std::span<const uint8_t> data) {
-  Bytes bytes = StreamHeader(id, attributes, data.size(), {});
+  Bytes bytes = StreamHeader(id, attributes, data.size());
   bytes.insert(bytes.end(), data.begin(), data.end());
-  parts_.push_back({.record = backup_record_kind::backup_data, .bytes = bytes});
+  Add(Kind::backup_data, std::move(bytes));
 }
 
 // The identifier, and those of its first volume, its first file and a domain.
@@ -115,33 +115,20 @@ void BackupObject::AddObjectId() {
 }
 
 void BackupObject::AddData(Stream& stream) {
-  const auto record = backup_record_kind::backup_data;
   const std::u16string name = stream.name().empty() ? u"" : FullName(stream.name());
   const auto id = name.empty() ? BackupStream::data : BackupStream::alternate_data;
   const uint64_t size = stream.GetSize();
+  const auto read = [&stream](uint64_t offset, std::span<uint8_t> bytes) {
+    const uint64_t done = stream.Read(bytes.data(), offset, bytes.size(), Stream::Path::kDirect);
+    RequireRead(done, bytes);
+  };
   std::vector<AllocatedRange> ranges = stream.GetAllocatedRanges(0, size);
-  const bool is_whole = size == 0 || (ranges.size() == 1 && ranges[0].length == size);
-  if (is_whole) {
-    parts_.push_back({.record = record,
-                      .bytes = StreamHeader(id, 0, size, name),
-                      .stream = &stream,
-                      .length = size});
-    return;
-  }
-  parts_.push_back({.record = record, .bytes = StreamHeader(id, BackupStreamId::kSparse, 0, name)});
-  // An empty block tells how long a file is that ends in a hole.
-  if (ranges.empty() || ranges.back().offset + ranges.back().length < size) {
-    ranges.push_back({size, 0});
-  }
-  for (const AllocatedRange& range : ranges) {
-    Bytes header =
-        StreamHeader(BackupStream::sparse_block, BackupStreamId::kSparse, range.length + 8, name);
-    Append(header, range.offset);
-    parts_.push_back({.record = record,
-                      .bytes = std::move(header),
-                      .stream = &stream,
-                      .offset = range.offset,
-                      .length = range.length});
+  if (size == 0 || IsWhole(ranges, size)) {
+    Add(Kind::backup_data, StreamHeader(id, 0, size, name));
+    AddRange(Kind::backup_data, 0, size, read);
+  } else {
+    Add(Kind::backup_data, StreamHeader(id, BackupStreamId::kSparse, 0, name));
+    AddSparseBlocks(name, size, std::move(ranges), read);
   }
 }
 
@@ -164,7 +151,7 @@ void BackupObject::AddEncryptedHeader() {
   AppendText(bytes, u"GURE");
   Append<uint32_t>(bytes, 0);
   bytes.insert(bytes.end(), keys.begin(), keys.end());
-  parts_.push_back({.record = backup_record_kind::encrypted_data, .bytes = std::move(bytes)});
+  Add(Kind::encrypted_data, std::move(bytes));
 }
 
 void BackupObject::AddEncryptedData(Stream& stream) {
@@ -176,18 +163,27 @@ void BackupObject::AddEncryptedData(Stream& stream) {
   Append<uint32_t>(header, 2 * name.size());
   AppendText(header, name);
   const uint64_t size = stream.GetSize();
-  EncryptedStream blocks{
-      .stream = &stream, .size = size, .unit = 0, .ranges = stream.GetAllocatedRanges(0, size)};
-  const bool is_whole = blocks.ranges.size() == 1 && blocks.ranges[0].length == size;
-  if (!is_whole) {
-    blocks.unit = std::max<uint64_t>(stream.CompressionUnit(), file_.driver().ClusterSize());
-  }
-  parts_.push_back({.record = backup_record_kind::encrypted_data,
-                    .bytes = std::move(header),
-                    .blocks = std::move(blocks)});
+  std::vector<AllocatedRange> ranges = stream.GetAllocatedRanges(0, size);
+  const uint64_t unit = IsWhole(ranges, size) ? 0
+                                              : std::max<uint64_t>(stream.CompressionUnit(),
+                                                                   file_.driver().ClusterSize());
+  encrypted_.push_back({&stream, std::move(header), size, unit, std::move(ranges)});
 }
 
-BackupObject::Part BackupObject::NextBlock(EncryptedStream& source) const {
+void BackupObject::AddMore() {
+  if (encrypted_.empty()) return;
+  EncryptedStream& next = encrypted_.front();
+  if (!next.header.empty()) {
+    Add(Kind::encrypted_data, std::exchange(next.header, {}));
+  } else if (next.offset < next.size) {
+    AddNextBlock(next);
+  } else {
+    encrypted_.pop_front();
+    AddMore();
+  }
+}
+
+void BackupObject::AddNextBlock(EncryptedStream& source) {
   const uint64_t sector = file_.driver().SectorSize();
   const auto& ranges = source.ranges;
   size_t& next = source.range;
@@ -198,19 +194,19 @@ BackupObject::Part BackupObject::NextBlock(EncryptedStream& source) const {
                        : next < ranges.size() ? ranges[next].offset
                                               : source.size;
   const uint64_t length = RoundUp(std::min(end - offset, 128 * sector), sector);
-  Part block{.record = backup_record_kind::encrypted_data,
-             .bytes = EncryptedBlockHeader(source, length, allocated),
-             .stream = source.stream,
-             .offset = offset,
-             .length = allocated ? length : 0,
-             .raw = true};
+  Add(Kind::encrypted_data, EncryptedBlockHeader(source, length, allocated));
+  if (allocated) {
+    AddRange(Kind::encrypted_data, offset, length,
+             [stream = source.stream](uint64_t from, std::span<uint8_t> bytes) {
+               RequireRead(stream->ReadRaw(bytes.data(), from, bytes.size()), bytes);
+             });
+  }
   source.offset += length;
-  return block;
 }
 
 // Fills a sector.
-Bytes BackupObject::EncryptedBlockHeader(const EncryptedStream& source, uint64_t length,
-                                         bool allocated) const {
+RecordSequence::Bytes BackupObject::EncryptedBlockHeader(const EncryptedStream& source,
+                                                         uint64_t length, bool allocated) const {
   const uint32_t sector = file_.driver().SectorSize();
   const uint32_t cluster = file_.driver().ClusterSize();
   const uint64_t unit = source.unit;
@@ -236,44 +232,6 @@ Bytes BackupObject::EncryptedBlockHeader(const EncryptedStream& source, uint64_t
   }
   header.resize(std::max<size_t>(header.size(), sector));
   return header;
-}
-
-// --- Delivery -----------------------------------------------------------------------------------
-
-void BackupObject::Announce() {
-  while (!parts_.empty() && parts_.front().bytes.empty() && parts_.front().length == 0) {
-    std::optional<EncryptedStream>& blocks = parts_.front().blocks;
-    if (blocks && blocks->offset < blocks->size) {
-      parts_.push_front(NextBlock(*blocks));
-    } else {
-      parts_.pop_front();
-    }
-  }
-  record_ = parts_.empty() ? backup_record_kind::none : parts_.front().record;
-  piece_size_ = 0;
-  if (parts_.empty()) return;
-  const Part& next = parts_.front();
-  piece_size_ = next.bytes.empty() ? std::min(next.length, kPiece) : next.bytes.size();
-}
-
-uint64_t BackupObject::Fetch(std::span<uint8_t> buffer) {
-  if (parts_.empty() || buffer.size() < piece_size_) return 0;
-  Part& next = parts_.front();
-  uint64_t size = piece_size_;
-  if (!next.bytes.empty()) {
-    std::ranges::copy(next.bytes, buffer.begin());
-    next.bytes.clear();
-  } else {
-    const uint64_t read =
-        next.raw ? next.stream->ReadRaw(buffer.data(), next.offset, size)
-                 : next.stream->Read(buffer.data(), next.offset, size, Stream::Path::kDirect);
-    // The file has become shorter since its header was written.
-    if (read < size) Fail(Here(), file_errors::kReadFailed);
-    next.offset += size;
-    next.length -= size;
-  }
-  Announce();
-  return size;
 }
 
 }  // namespace ntfs
