@@ -11,7 +11,6 @@
 namespace {
 
 constexpr size_t kMaxPaths = 256;
-constexpr size_t kMaxIdleDirectories = 8;
 
 struct SplitPath {
   std::u16string_view parent;  // "/" for what lies in the root
@@ -49,7 +48,7 @@ void FileSystemDriver::Close() noexcept {
     Flush();
   } catch (...) {
   }
-  directories_.clear();
+  directories_.ForgetAll();
 }
 
 void FileSystemDriver::Flush() {
@@ -74,17 +73,7 @@ void FileSystemDriver::Control(control_request& request) {
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::GetDirectoryObject(
     uint64_t id) {
-  KnownDirectory& directory = directories_[id];
-  if (!directory.object) {
-    try {
-      directory.object = OpenObject(id);
-    } catch (...) {
-      directories_.erase(id);
-      throw;
-    }
-  }
-  directory.last_use = ++directory_uses_;
-  return directory.object;
+  return directories_.Get(id, [&] { return OpenObject(id); });
 }
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::LookupDirectory(
@@ -113,22 +102,7 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::LookupDirec
   }
 
   if (path_map_.size() > kMaxPaths) path_map_.clear();
-  CloseIdleDirectories();
   return directory;
-}
-
-void FileSystemDriver::CloseIdleDirectories() {
-  while (directories_.size() > kMaxIdleDirectories) {
-    auto oldest = directories_.end();
-    for (auto i = directories_.begin(); i != directories_.end(); ++i) {
-      const bool idle = i->second.object.use_count() == 1;
-      if (idle && (oldest == directories_.end() || i->second.last_use < oldest->second.last_use)) {
-        oldest = i;
-      }
-    }
-    if (oldest == directories_.end()) return;
-    directories_.erase(oldest);
-  }
 }
 
 bool FileSystemDriver::IsDirectory(DirectoryObject& parent, std::u16string_view name,
@@ -180,7 +154,7 @@ void FileSystemDriver::RemoveDirectory(std::u16string_view path) {
     const auto directory = LookupDirectory(path);
     const bool in_use = directory.use_count() > 2;  // besides directories_ and this function
     if (in_use || directory->CreateIterator()) throw refusal;
-    directories_.erase(directory->Id());
+    directories_.Forget(directory->Id());
   }
   ClearPathMap();
   parent->DeleteDirectory(entry.name);

@@ -27,6 +27,7 @@
 #include "file_access/folders.h"
 #include "file_access/identifier.h"
 #include "fs_drivers/cached_volume.h"
+#include "fs_drivers/known_objects.h"
 #include "kernel/sync/critical_section.h"
 
 // Which objects of a volume may be seen: bit n of the bytes, counted from the lowest bit of byte 0,
@@ -121,19 +122,12 @@ class FileSystemDriver : public CachedVolume,
   void Close() noexcept;
 
  private:
-  struct KnownDirectory {
-    std::shared_ptr<DirectoryObject> object;
-    uint64_t last_use = 0;
-  };
-
   bool IsDirectory(DirectoryObject& parent, std::u16string_view name, uint64_t& id);
-  void CloseIdleDirectories();
 
   CriticalSection object_lock_;
   // "a/b" to its id, as it was spelled: folders may differ in letter case alone.
   std::map<std::u16string, uint64_t, std::less<>> path_map_;
-  std::map<uint64_t, KnownDirectory> directories_;  // by id
-  uint64_t directory_uses_ = 0;
+  RecentObjects<DirectoryObject> directories_{8};
   std::list<FileObject*> writers_;  // newest first
 };
 

@@ -220,14 +220,7 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenObject(uint6
 }
 
 std::shared_ptr<ExtfsFile> ExtfsDriver::OpenFile(const InodeRef& inode) {
-  const auto known = open_files_.find(inode->index());
-  if (known != open_files_.end()) {
-    if (auto open = known->second.lock()) return open;
-  }
-  std::erase_if(open_files_, [](const auto& file) { return file.second.expired(); });
-  auto opened = std::make_shared<ExtfsFile>(*this, inode);
-  open_files_[inode->index()] = opened;
-  return opened;
+  return open_files_.Get(inode->index(), [&] { return std::make_shared<ExtfsFile>(*this, inode); });
 }
 
 // --- Blocks -------------------------------------------------------------------------------------

@@ -152,7 +152,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::optional<ExtfsBlockAllocator> block_allocator_;
   std::optional<ExtfsInodeAllocator> inode_allocator_;
   ExtfsInodeCache inodes_{*this};
-  std::map<uint32_t, std::weak_ptr<ExtfsFile>> open_files_;  // by inode
+  UsedObjects<ExtfsFile> open_files_;  // by inode
 };
 
 }  // namespace extfs

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 
 #include "file_access/object_kind.h"
+#include "fs_drivers/known_objects.h"
 #include "fs_formats/ext/device_number.h"
 
 namespace extfs {
@@ -37,20 +37,13 @@ class ExtfsInodeCache {
   // Whether somebody besides the caller uses the inode.
   static bool IsShared(const InodeRef& inode);
   // For an inode that is no more.
-  void Forget(uint32_t index) { inodes_.erase(index); }
+  void Forget(uint32_t index) { inodes_.Forget(index); }
 
  private:
-  struct Known {
-    InodeRef inode;
-    uint64_t last_use = 0;
-  };
-
   void Update();
-  void MakeRoom();
 
   ExtfsDriver& driver_;
-  std::map<uint32_t, Known> inodes_;  // by index
-  uint64_t uses_ = 0;
+  RecentObjects<ExtfsInode> inodes_{32};
   uint64_t undone_ = 0;  // changes of the volume, when this was last looked at
 };
 

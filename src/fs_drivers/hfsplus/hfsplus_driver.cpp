@@ -155,16 +155,8 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> HFSPlusDriver::OpenObject(uin
 
 std::shared_ptr<HFSPlusFileObject> HFSPlusDriver::OpenFile(const CatalogEntry& entry) {
   const CatalogEntry file = catalog().Resolve(entry);
-  if (auto open = FindOpenFile(file.id())) return open;
-  std::erase_if(open_files_, [](const auto& known) { return known.second.expired(); });
-  auto opened = std::make_shared<HFSPlusFileObject>(*this, file);
-  open_files_[file.id()] = opened;
-  return opened;
-}
-
-std::shared_ptr<HFSPlusFileObject> HFSPlusDriver::FindOpenFile(uint32_t id) {
-  const auto known = open_files_.find(id);
-  return known == open_files_.end() ? nullptr : known->second.lock();
+  return open_files_.Get(file.id(),
+                         [&] { return std::make_shared<HFSPlusFileObject>(*this, file); });
 }
 
 }  // namespace hfsplus

@@ -40,7 +40,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   // The one object of a file, whatever name it was opened by.
   std::shared_ptr<HFSPlusFileObject> OpenFile(const CatalogEntry& entry);
   // Null when nobody has the file open.
-  std::shared_ptr<HFSPlusFileObject> FindOpenFile(uint32_t id);
+  std::shared_ptr<HFSPlusFileObject> FindOpenFile(uint32_t id) { return open_files_.Find(id); }
 
  private:
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
@@ -55,7 +55,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   bool read_only_;
   bool marked_ = false;  // as mounted
   std::optional<HFSPlusMetadata> metadata_;
-  std::map<uint32_t, std::weak_ptr<HFSPlusFileObject>> open_files_;
+  UsedObjects<HFSPlusFileObject> open_files_;
 };
 
 }  // namespace hfsplus

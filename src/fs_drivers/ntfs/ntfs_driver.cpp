@@ -156,17 +156,11 @@ bool NTFSDriver::IsHidden(uint64_t record, uint64_t parent) const {
 // --- Objects ------------------------------------------------------------------------------------
 
 std::shared_ptr<BaseFileRecord> NTFSDriver::OpenRecord(uint64_t number) {
-  std::shared_ptr<BaseFileRecord> record = records_[number].lock();
-  if (!record) {
-    record = std::make_shared<BaseFileRecord>(*this, number);
-    Register(record);
-  }
-  return record;
+  return records_.Get(number, [&] { return std::make_shared<BaseFileRecord>(*this, number); });
 }
 
 void NTFSDriver::Register(const std::shared_ptr<BaseFileRecord>& record) {
-  std::erase_if(records_, [](const auto& entry) { return entry.second.expired(); });
-  records_[record->number()] = record;
+  records_.Add(record->number(), record);
 }
 
 std::shared_ptr<BaseFileRecord> NTFSDriver::GetFileRecord(uint64_t reference) {
@@ -177,13 +171,7 @@ std::shared_ptr<BaseFileRecord> NTFSDriver::GetFileRecord(uint64_t reference) {
 
 std::shared_ptr<NTFSFile> NTFSDriver::OpenFile(uint64_t reference) {
   std::shared_ptr<BaseFileRecord> record = GetFileRecord(reference);
-  std::shared_ptr<NTFSFile> file = files_[record->number()].lock();
-  if (!file) {
-    std::erase_if(files_, [](const auto& entry) { return entry.second.expired(); });
-    file = std::make_shared<NTFSFile>(*this, std::move(record));
-    files_[RecordNumber(reference)] = file;
-  }
-  return file;
+  return files_.Get(record->number(), [&] { return std::make_shared<NTFSFile>(*this, record); });
 }
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> NTFSDriver::OpenObject(uint64_t id) {

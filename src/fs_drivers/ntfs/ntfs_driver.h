@@ -178,8 +178,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
 
   CertificateStore* certificates_;
 
-  std::map<uint64_t, std::weak_ptr<BaseFileRecord>> records_;  // by number
-  std::map<uint64_t, std::weak_ptr<NTFSFile>> files_;          // likewise
+  UsedObjects<BaseFileRecord> records_;
+  UsedObjects<NTFSFile> files_;
   std::unique_ptr<Mft> mft_;
   std::shared_ptr<BaseFileRecord> bitmap_file_;
   std::unique_ptr<AllocationBitmap> clusters_;
