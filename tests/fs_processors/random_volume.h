@@ -15,6 +15,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/partition_operation.h"
 #include "tests/fixtures/disk_image.h"
+#include "tests/fixtures/seeds.h"
 #include "tests/fs_processors/partition_on_disk.h"
 #include "tests/fs_processors/snapshot_on_disk.h"
 
@@ -278,5 +279,13 @@ class RandomVolume {
   Files files_;
   FileSystemKind kind_ = FileSystemKind::kNone;
 };
+
+template <typename Volume>
+void RunRandomVolumes() {
+  for (const uint32_t seed : fixtures::Seeds(3)) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    Volume(seed).Run();
+  }
+}
 
 }  // namespace resizer

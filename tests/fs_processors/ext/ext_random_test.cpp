@@ -5,7 +5,6 @@
 #include <fstream>
 #include <sstream>
 
-#include "tests/fixtures/seeds.h"
 #include "tests/fs_processors/random_volume.h"
 
 namespace resizer {
@@ -191,12 +190,7 @@ class RandomExt : public RandomVolume {
   }
 };
 
-TEST(ExtRandom, NoFileIsLost) {
-  for (const uint32_t seed : fixtures::Seeds(3)) {
-    SCOPED_TRACE(testing::Message() << "seed " << seed);
-    RandomExt(seed).Run();
-  }
-}
+TEST(ExtRandom, NoFileIsLost) { RunRandomVolumes<RandomExt>(); }
 
 }  // namespace
 }  // namespace resizer

@@ -3,7 +3,6 @@
 
 #include <fstream>
 
-#include "tests/fixtures/seeds.h"
 #include "tests/fs_processors/random_volume.h"
 
 namespace resizer {
@@ -64,12 +63,7 @@ class RandomFat : public RandomVolume {
   }
 };
 
-TEST(FatRandom, NoFileIsLost) {
-  for (const uint32_t seed : fixtures::Seeds(3)) {
-    SCOPED_TRACE(testing::Message() << "seed " << seed);
-    RandomFat(seed).Run();
-  }
-}
+TEST(FatRandom, NoFileIsLost) { RunRandomVolumes<RandomFat>(); }
 
 }  // namespace
 }  // namespace resizer

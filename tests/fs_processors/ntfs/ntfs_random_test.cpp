@@ -1,7 +1,6 @@
 // NTFS volumes with clusters of all sizes, whose files lie in hundreds of pieces.
 #include <gtest/gtest.h>
 
-#include "tests/fixtures/seeds.h"
 #include "tests/fs_processors/ntfs/ntfs_image.h"
 #include "tests/fs_processors/random_volume.h"
 
@@ -35,12 +34,7 @@ class RandomNtfs : public RandomVolume {
   const uint32_t seed_;
 };
 
-TEST(NtfsRandom, NoFileIsLost) {
-  for (const uint32_t seed : fixtures::Seeds(3)) {
-    SCOPED_TRACE(testing::Message() << "seed " << seed);
-    RandomNtfs(seed).Run();
-  }
-}
+TEST(NtfsRandom, NoFileIsLost) { RunRandomVolumes<RandomNtfs>(); }
 
 }  // namespace
 }  // namespace resizer
