@@ -76,7 +76,8 @@ class Bitmap {
   uint64_t CountSetBits(uint64_t from = 0, uint64_t to = kNotFound) const;
   // The n-th set bit (0: the first) at or after `start` and below `limit`; kNotFound when none.
   uint64_t FindNthSetBit(uint64_t start, uint64_t n, uint64_t limit = kNotFound) const;
-  // The next set bits at or after `start` and below `limit`, as far as they have no gap.
+  // The next set bits at or after `start` and below `limit`, as far as they have no gap. Without
+  // any, an empty run at the limit or the end.
   BitRun FindSetRun(uint64_t start, uint64_t limit = kNotFound) const;
 
   // The set bits, for range-based loops. They are looked for as the loop goes on, and may change.

@@ -1,5 +1,7 @@
 #include "fs_processors/fs_processor.h"
 
+#include <algorithm>
+
 #include "fs_formats/fat/boot_sector.h"
 #include "fs_processors/block_runs.h"
 #include "fs_processors/errors.h"
@@ -222,6 +224,7 @@ std::vector<uint64_t> FSProcessor::QuerySnapshotHash() {
   std::vector<uint64_t> references;
   snapshot().TakeChangedBlocks(status, references);
   if (status) throw SnapshotError(Here(), std::move(status));
+  std::ranges::sort(references);
   return references;
 }
 

@@ -142,7 +142,7 @@ class FSProcessor {
   // Questions to the drive, which must be a snapshot volume.
   void QuerySnapshot(const Fdisk::BlockLayout& layout, bool prepare);
   uint64_t CheckSnapshot();  // the next sector that it delivers; kNotFound when none is left
-  std::vector<uint64_t> QuerySnapshotHash();
+  std::vector<uint64_t> QuerySnapshotHash();  // files that need no digest, sorted
 
   // Where the partition lies and what is known of it. `file_system_sectors` bounds every read and
   // write.

@@ -33,7 +33,23 @@ struct PartitionPlace {
   CancelFlag* cancel = nullptr;  // not owned; null for none
 };
 
-struct PartitionInfo : PartitionPlace {
+// How many files it holds.
+struct FileCounts {
+  uint64_t file_count = 0;
+  uint64_t directory_count = 0;
+  uint64_t total_file_bytes = 0;
+  uint64_t extra_hard_links = 0;
+  uint64_t symbolic_links = 0;
+  uint64_t block_devices = 0;
+  uint64_t character_devices = 0;
+  uint64_t sockets = 0;
+  uint64_t fifos = 0;
+
+  // Counts one more. `mode` is a Unix one, which tells what it is.
+  void CountFile(uint16_t mode, uint64_t size, uint32_t links);
+};
+
+struct PartitionInfo : PartitionPlace, FileCounts {
   // Findings of an analysis (analysis_flags).
   static constexpr uint32_t kNeedsRepair = 0x01;
   static constexpr uint32_t kFatCopiesDiffer = 0x02;
@@ -73,17 +89,6 @@ struct PartitionInfo : PartitionPlace {
   uint32_t bytes_per_inode = 0;    // ext
   uint32_t boot_area_sectors = 0;  // NTFS
   uint64_t journal_blocks = 0;     // of NTFS's log file, or of the journal's data
-
-  // Files.
-  uint64_t file_count = 0;
-  uint64_t directory_count = 0;
-  uint64_t total_file_bytes = 0;
-  uint64_t extra_hard_links = 0;
-  uint64_t symbolic_links = 0;
-  uint64_t block_devices = 0;
-  uint64_t character_devices = 0;
-  uint64_t sockets = 0;
-  uint64_t fifos = 0;
 
   struct Fat {
     uint32_t reserved_sectors = 0;

@@ -43,7 +43,7 @@ class Analysis : private BlockVisitor {
     if (!usage_.is_partial && !was_checked_) CompareBlockBitmaps();
     CheckAttributeBlocks();
     FindHighestBlock();
-    usage_.figures.used_data_blocks = CountUsedBlocks() - metadata - never_copied_;
+    usage_.figures.used_data_blocks = usage_.AllBlocks().CountSetBits() - metadata - never_copied_;
     return std::move(usage_);
   }
 
@@ -274,12 +274,6 @@ class Analysis : private BlockVisitor {
     if (missing.CountSetBits() != 0) throw CorruptBlockBitmap(Here());
     lost.Remove(found);
     usage_.figures.has_lost_blocks = lost.CountSetBits() != 0;
-  }
-
-  uint64_t CountUsedBlocks() const {
-    Bitmap used = usage_.blocks;
-    used.Add(usage_.references);
-    return used.CountSetBits();
   }
 
   void FindHighestBlock() {

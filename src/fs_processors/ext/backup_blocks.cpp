@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "encryption/md5.h"
 #include "fs_formats/ext/inode_time.h"
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/block_walk.h"
 #include "fs_processors/ext/inode_rules.h"
 #include "fs_processors/ext/inode_tables.h"
 #include "fs_processors/ext/volume_bitmaps.h"
+#include "fs_processors/previous_digests.h"
 #include "kernel/rounding.h"
 
 namespace resizer {
@@ -18,26 +18,20 @@ namespace inode = ext::inode;
 
 namespace {
 
-void ForEachBlock(ExtVolume& volume, uint32_t number, const std::function<void(BitRun)>& use_data,
-                  const std::function<void(uint64_t)>& use_mapping = {}) {
-  struct Visitor : BlockVisitor {
+void RemoveDataOf(ExtVolume& volume, uint32_t number, Bitmap& blocks) {
+  struct Remover : BlockVisitor {
+    explicit Remover(Bitmap& from) : blocks(from), seen(from.count()) {}
     void VisitMapping(uint64_t block, std::span<const uint8_t>) override {
-      if (seen.Test(block)) throw InvalidBlockList(Here());
-      seen.Set(block);
-      if (mapping) mapping(block);
+      if (!seen.ClaimRange(block, block + 1)) throw InvalidBlockList(Here());
     }
     void VisitData(const ext::Extent& run) override {
-      data({run.physical, run.physical + run.length});
+      blocks.SetRange(run.physical, run.physical + run.length, false);
     }
+    Bitmap& blocks;
     Bitmap seen;
-    std::function<void(BitRun)> data;
-    std::function<void(uint64_t)> mapping;
-  } visitor;
-  visitor.seen = Bitmap(volume.geometry().block_count);
-  visitor.data = use_data;
-  visitor.mapping = use_mapping;
+  } remover(blocks);
   const std::vector<uint8_t> record = volume.CopyInode(number);
-  BlockWalker(volume).Walk(record.data(), visitor);
+  BlockWalker(volume).Walk(record.data(), remover);
 }
 
 }  // namespace
@@ -60,9 +54,8 @@ void RemoveEmptyMetadata(ExtVolume& volume, Bitmap& blocks) {
       remove(descriptors.Get(group, descriptor::kBlockBitmap), 1);
     }
   }
-  for (const uint32_t number : {ext_inodes::kBadBlocks, ext_inodes::kResize}) {
-    ForEachBlock(volume, number, [&](BitRun run) { blocks.SetRange(run.from, run.to, false); });
-  }
+  RemoveDataOf(volume, ext_inodes::kBadBlocks, blocks);
+  RemoveDataOf(volume, ext_inodes::kResize, blocks);
 }
 
 Bitmap FindUsedBlocks(ExtVolume& volume) {
@@ -160,33 +153,10 @@ Bitmap FindFiles(ExtVolume& volume) {
 
 namespace {
 
-constexpr size_t kDigestSize = 16;
-
-// The digests of the backup before.
-class OldDigests {
- public:
-  explicit OldDigests(const IncrementalHash& hash) : hash_(hash) {
-    const uint64_t count = hash.previous_hashed.CountSetBits();
-    is_valid_ = count > 0 && hash.digests.size() == count * kDigestSize;
-    if (is_valid_) index_.Build(hash.previous_hashed);
-  }
-
-  bool Has(uint32_t number, const Md5::Digest& digest) const {
-    if (!is_valid_ || !hash_.previous_hashed.Contains(number)) return false;
-    const uint64_t rank = index_.CountSetBits(0, number);
-    return std::equal(digest.begin(), digest.end(), &hash_.digests[rank * kDigestSize]);
-  }
-
- private:
-  const IncrementalHash& hash_;
-  bool is_valid_ = false;
-  IndexedBitmap index_;
-};
-
 class FileHasher : private BlockVisitor {
  public:
   FileHasher(ExtVolume& volume, const HashOptions& options, IncrementalHash& hash)
-      : volume_(volume), options_(options), hash_(hash), old_(hash), walker_(volume) {}
+      : volume_(volume), options_(options), hash_(hash), previous_(hash), walker_(volume) {}
 
   MetadataBitmaps Run() {
     const ext::Geometry& geometry = volume_.geometry();
@@ -252,7 +222,7 @@ class FileHasher : private BlockVisitor {
     const Md5::Digest digest = md5_.Finish();
     digests_.insert(digests_.end(), digest.begin(), digest.end());
     hashed_.Set(number);
-    if (!old_.Has(number, digest)) return;
+    if (!previous_.Has(number, digest)) return;
     for (const BitRun& run : runs_) unchanged_.SetRange(run.from, run.to, true);
   }
 
@@ -295,7 +265,7 @@ class FileHasher : private BlockVisitor {
   ExtVolume& volume_;
   const HashOptions& options_;
   IncrementalHash& hash_;
-  const OldDigests old_;
+  const PreviousDigests previous_;
   BlockWalker walker_;
   Bitmap structures_;
   MetadataBitmaps found_;

@@ -24,8 +24,7 @@ namespace {
 
 // Blocks of files and attributes, as far as the target takes them.
 Bitmap FindContents(ExtVolume& source, const ExtUsage& usage, bool keeps_journal) {
-  Bitmap contents = usage.blocks;
-  contents.Add(usage.references);
+  Bitmap contents = usage.AllBlocks();
   contents.Remove(CollectMetadata(source));
   struct Remover : BlockVisitor {
     explicit Remover(Bitmap& from) : blocks(from) {}

@@ -83,19 +83,11 @@ void ExtProcessor::Analyze(const AnalysisOptions& options) {
 
 void ExtProcessor::TakeUsage() {
   const ExtUsage::Figures& found = usage_->figures;
+  static_cast<FileCounts&>(info_) = found;
   info_.free_records = info_.record_count - usage_->inodes.CountSetBits();
   info_.bad_blocks = found.bad_blocks;
   info_.smallest_sector_count = found.highest_block * info_.block_size;
   info_.journal_blocks = found.journal_blocks;
-  info_.file_count = found.files;
-  info_.total_file_bytes = found.file_bytes;
-  info_.directory_count = found.directories;
-  info_.extra_hard_links = found.extra_hard_links;
-  info_.symbolic_links = found.symbolic_links;
-  info_.block_devices = found.block_devices;
-  info_.character_devices = found.character_devices;
-  info_.sockets = found.sockets;
-  info_.fifos = found.fifos;
   info_.ext.used_data_blocks = found.used_data_blocks;
   info_.ext.journal_blocks_with_indirect =
       static_cast<uint32_t>(found.journal_blocks_with_indirect);
@@ -261,7 +253,6 @@ void ExtProcessor::GetIncrementalHash(IncrementalHash& hash) {
   options.journal_blocks = replayed_->log;
   if (dynamic_cast<Fdisk::SnapshotVolume*>(info_.drive)) {
     options.without_digest = QuerySnapshotHash();
-    std::ranges::sort(options.without_digest);
   }
   const Bitmap inodes = KeepsAll(kept_files_) ? FindFiles(volume_) : kept_files_;
   options.inodes = &inodes;

@@ -28,7 +28,6 @@ class ExtFileInfo : public BackupFileInfo {
   std::u16string_view GetEntryPath() override { return path_; }
 
   void next() override;
-  file_identifier* identifier() override { return nullptr; }
   std::u16string_view name() override;
   uint64_t size() override;
   uint64_t allocated_size() override;

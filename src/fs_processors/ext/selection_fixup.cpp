@@ -28,19 +28,13 @@ class SelectionFixup {
   void Run() {
     UpdateDirectories();
     UpdateAttributes();
-    WriteBitmaps(volume_, UsedBlocks(), usage_.inodes);
+    WriteBitmaps(volume_, usage_.AllBlocks(), usage_.inodes);
     for (uint32_t group = 0; group < volume_.geometry().group_count; ++group) UpdateTable(group);
     chain_.WriteTo(volume_.superblock());
     volume_.WriteAllGroupHeads();
   }
 
  private:
-  Bitmap UsedBlocks() const {
-    Bitmap used = usage_.blocks;
-    used.Add(usage_.references);
-    return used;
-  }
-
   void UpdateDirectories() {
     const uint64_t size = volume_.block_size();
     AlignedBuffer block(size);

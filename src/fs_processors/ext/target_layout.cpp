@@ -61,9 +61,7 @@ class Layout {
   bool SourceHasJournal() const { return source_ && source_->journal_blocks > 0; }
 
   void CheckSource() const {
-    const bool is_ext = source_kind_ == FileSystemKind::kExt2 ||
-                        source_kind_ == FileSystemKind::kExt3 ||
-                        source_kind_ == FileSystemKind::kExt4;
+    const bool is_ext = TraitsOf(source_kind_).family == FileSystemFamily::kExt;
     if (!is_ext || (source_kind_ == FileSystemKind::kExt4 && kind_ != FileSystemKind::kExt4)) {
       throw ResizeImpossible(Here());
     }

@@ -19,35 +19,10 @@ void ExtUsage::Figures::AddInode(const ExtVolume& volume, uint32_t number, const
   if (blocks.blocks() >= kHuge / (volume.block_size() / 512)) has_huge_files = true;
 
   const uint64_t size = inode::kFileSize.Get(record);
-  switch (TypeOf(record)) {
-    case inode::kBlockDevice:
-      ++block_devices;
-      break;
-    case inode::kCharacterDevice:
-      ++character_devices;
-      break;
-    case inode::kSocket:
-      ++sockets;
-      break;
-    case inode::kFifo:
-      ++fifos;
-      break;
-    case inode::kDirectory:
-      ++directories;
-      break;
-    case inode::kSymbolicLink:
-      ++symbolic_links;
-      break;
-    case inode::kRegularFile:
-      if (size >= uint64_t{1} << 31) has_large_files = true;
-      if (volume.IsReserved(number) || is_journal) break;
-      ++files;
-      file_bytes += size;
-      extra_hard_links += inode::kLinkCount.Get(record) - 1;
-      break;
-    default:
-      break;
-  }
+  const bool is_file = TypeOf(record) == inode::kRegularFile;
+  if (is_file && size >= uint64_t{1} << 31) has_large_files = true;
+  if (is_file && (volume.IsReserved(number) || is_journal)) return;
+  CountFile(TypeOf(record), size, inode::kLinkCount.Get(record));
 }
 
 }  // namespace resizer

@@ -17,6 +17,11 @@ struct ExtUsage {
   Bitmap blocks;
   // Blocks that name other blocks (these are in this map only) or inodes (directories; in both).
   Bitmap references;
+  Bitmap AllBlocks() const {  // of both
+    Bitmap all = blocks;
+    all.Add(references);
+    return all;
+  }
   // Where files may have extents: mapping blocks of those that have none. Empty without any.
   Bitmap indirect_blocks;
 
@@ -28,7 +33,7 @@ struct ExtUsage {
   SparseCounter missing_links;
   SparseCounter missing_attribute_users;
 
-  struct Figures {
+  struct Figures : FileCounts {
     uint64_t bad_blocks = 0;
     // All but the file system's own structures, bad blocks, and room for descriptors to come.
     uint64_t used_data_blocks = 0;
@@ -37,16 +42,6 @@ struct ExtUsage {
     uint64_t journal_blocks_with_indirect = 0;
     bool has_large_files = false;
     bool has_huge_files = false;
-
-    uint64_t files = 0;
-    uint64_t file_bytes = 0;
-    uint64_t directories = 0;
-    uint64_t extra_hard_links = 0;
-    uint64_t symbolic_links = 0;
-    uint64_t block_devices = 0;
-    uint64_t character_devices = 0;
-    uint64_t sockets = 0;
-    uint64_t fifos = 0;
 
     bool has_lost_blocks = false;     // used, as bitmaps say, but by nothing
     bool has_irregular_link = false;  // a symbolic link whose target does not end with its size

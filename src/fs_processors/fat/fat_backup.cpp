@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <cstring>
 
 #include "fs_processors/fat/fat_processor.h"
+#include "fs_processors/previous_digests.h"
 
 namespace resizer {
 
@@ -24,7 +24,6 @@ void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_
                          .entry_number = option,
                          .digests = with_hash};
   if (with_hash) options.without_digest = QuerySnapshotHash();
-  std::ranges::sort(options.without_digest);
   Walk(options);
 
   // What the filter saw but did not keep goes, too.
@@ -43,11 +42,10 @@ void FATProcessor::TraverseFiles(FileFilter& filter, uint32_t option, bool with_
 
 void FATProcessor::CollectDigests() {
   if (has_digests_) return;
-  FatWalkOptions options{
-      .find_page_files = exclude_page_files_, .kept_files = kept_files_, .digests = true};
-  options.without_digest = QuerySnapshotHash();
-  std::ranges::sort(options.without_digest);
-  Walk(options);
+  Walk({.find_page_files = exclude_page_files_,
+        .kept_files = kept_files_,
+        .digests = true,
+        .without_digest = QuerySnapshotHash()});
 }
 
 Bitmap FATProcessor::TakeExclusions() {
@@ -91,16 +89,12 @@ void FATProcessor::GetIncrementalHash(IncrementalHash& hash) {
   };
 
   hash.unchanged_blocks.Init(volume_.layout.cluster_count);
-  IndexedBitmap previous;
-  previous.Build(hash.previous_hashed);
-  const bool comparable = hash.digests.size() / kDigest == hash.previous_hashed.CountSetBits();
+  const PreviousDigests previous(hash);
   uint32_t last = 0;
   for (const auto& [cluster, digest] : contents_.digests) {
     if (!is_included(cluster)) continue;
     last = std::max(last, cluster);
-    if (!comparable || !hash.previous_hashed.Contains(cluster)) continue;
-    const uint64_t place = previous.CountSetBits(0, cluster) * kDigest;
-    if (std::memcmp(&hash.digests[place], digest.data(), kDigest) != 0) continue;
+    if (!previous.Has(cluster, digest)) continue;
     for (const uint64_t each : table.ClustersOfChain(table.RankOf(cluster))) {
       hash.unchanged_blocks.Set(each);
     }

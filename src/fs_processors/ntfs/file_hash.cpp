@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "encryption/md5.h"
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/update_sequence.h"
@@ -16,8 +15,6 @@ using ntfs::AttributeType;
 namespace system_record = ntfs::system_record;
 
 namespace {
-
-constexpr size_t kDigestSize = 16;
 
 // Adds the records of one file, the first one first.
 class RecordDigest {
@@ -135,11 +132,7 @@ void FileHash::Run(IncrementalHash& hash) {
       throw CorruptMFTBitmap(Here());
     }
   }
-  IncrementalHash previous;
-  if (hash.digests.size() == kDigestSize * hash.previous_hashed.CountSetBits()) {
-    previous.digests = hash.digests;
-    previous.previous_hashed = hash.previous_hashed;
-  }
+  const PreviousDigests previous(hash);
   FileRecordBuffer record(volume_);
   FileRecordReader(volume_).ForEach(used_records_, [&](uint64_t number, std::span<uint8_t> image) {
     record.LoadFrom(number, image);
@@ -148,11 +141,9 @@ void FileHash::Run(IncrementalHash& hash) {
   hash = std::move(result_);
 }
 
-void FileHash::TakeRecord(FileRecordBuffer& record, const IncrementalHash& previous) {
+void FileHash::TakeRecord(FileRecordBuffer& record, const PreviousDigests& previous) {
   const uint64_t base = record.base_number();
-  if (!used_records_.Contains(base)) {
-    throw InvalidFileReference(Here());
-  }
+  if (!used_records_.Contains(base)) throw InvalidFileReference(Here());
   if (!KeepsAll(options_.kept_files)) {
     // Files are kept by their first records.
     if (!record.is_base() && record.number() >= system_record::kFirstUserFile &&
@@ -183,19 +174,8 @@ void FileHash::TakeRecord(FileRecordBuffer& record, const IncrementalHash& previ
   const Md5::Digest bytes = digest.Finish();
   result_.digests.insert(result_.digests.end(), bytes.begin(), bytes.end());
   result_.previous_hashed.Set(number);
-  Compare(number, bytes, previous, digest.data());
-}
-
-// Records come in their order, as the digests do.
-void FileHash::Compare(uint64_t number, std::span<const uint8_t> digest,
-                       const IncrementalHash& previous, const std::vector<ntfs::Run>& runs) {
-  if (!previous.previous_hashed.Contains(number)) return;
-  compared_digests_ += previous.previous_hashed.CountSetBits(compared_records_, number);
-  compared_records_ = number;
-  const auto old_digest =
-      std::span(previous.digests).subspan(compared_digests_ * kDigestSize, kDigestSize);
-  if (!std::ranges::equal(digest, old_digest)) return;
-  for (const ntfs::Run& run : runs) {
+  if (!previous.Has(number, bytes)) return;
+  for (const ntfs::Run& run : digest.data()) {
     if (!result_.unchanged_blocks.ClaimRange(run.lcn, run.lcn + run.length)) {
       throw CorruptRunList(Here());
     }
@@ -271,10 +251,7 @@ void FileHash::AccountClusters(uint64_t file, const Attribute& attribute) {
   }
   if (!runs.ok() || runs.vcn() != attribute.end_vcn()) throw CorruptFileRecord(Here());
   if (purpose != Purpose::kContents && purpose != Purpose::kStructure) return;
-  for (size_t k = 0; k < counter.needed().size(); ++k) {
-    figures_.ntfs.needed_clusters[k] += counter.needed()[k];
-  }
-  figures_.ntfs.expansion_clusters += counter.expansion();
+  counter.AddTo(figures_.ntfs);
 }
 
 // A run begins a chunk, and where the file's next chunk begins inside it, that too.

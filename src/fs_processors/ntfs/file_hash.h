@@ -8,6 +8,7 @@
 #include "fs_processors/fs_processor.h"
 #include "fs_processors/ntfs/needed_clusters.h"
 #include "fs_processors/ntfs/ntfs_maps.h"
+#include "fs_processors/previous_digests.h"
 
 namespace resizer {
 
@@ -30,12 +31,10 @@ class FileHash {
   MetadataBitmaps TakeBitmaps() { return std::move(bitmaps_); }
 
  private:
-  void TakeRecord(FileRecordBuffer& record, const IncrementalHash& previous);
+  void TakeRecord(FileRecordBuffer& record, const PreviousDigests& previous);
   void Account(const FileRecordBuffer& record);
   void AccountClusters(uint64_t file, const ntfs::Attribute& attribute);
   void MarkChunks(const ntfs::Run& run);
-  void Compare(uint64_t number, std::span<const uint8_t> digest, const IncrementalHash& previous,
-               const std::vector<ntfs::Run>& runs);
 
   NtfsVolume& volume_;
   Options options_;
@@ -44,8 +43,6 @@ class FileHash {
   Bitmap used_clusters_;
   MetadataBitmaps bitmaps_;
   IncrementalHash result_;
-  uint64_t compared_digests_ = 0;  // of the previous ones, those of records before
-  uint64_t compared_records_ = 0;
 };
 
 }  // namespace resizer

@@ -7,6 +7,7 @@
 
 #include "fs_formats/ntfs/attribute.h"
 #include "fs_formats/ntfs/run_list.h"
+#include "fs_processors/partition_info.h"
 #include "kernel/rounding.h"
 
 namespace resizer {
@@ -34,7 +35,11 @@ class NeededClustersCounter {
     }
   }
   const NeededClusters& needed() const { return needed_; }
-  uint64_t expansion() const { return expanded_[0] - needed_[0]; }
+
+  void AddTo(PartitionInfo::Ntfs& figures) const {
+    for (size_t k = 0; k < needed_.size(); ++k) figures.needed_clusters[k] += needed_[k];
+    figures.expansion_clusters += expanded_[0] - needed_[0];
+  }
 
  private:
   // Only an attribute's first piece tells its unit; nearly all have 16 clusters.

@@ -238,8 +238,7 @@ void NtfsAnalysis::ClaimClusters(const ntfs::Attribute& attribute) {
     counter.Add(run);
   }
   if (!runs.ok() || runs.vcn() != attribute.end_vcn()) throw CorruptRunList(Here());
-  for (size_t k = 0; k < needed_.size(); ++k) needed_[k] += counter.needed()[k];
-  figures_.ntfs.expansion_clusters += counter.expansion();
+  counter.AddTo(figures_.ntfs);
 }
 
 // Every cluster that a file names must be marked as used. Others may be: they are lost.

@@ -12,17 +12,8 @@ void ReiserFSProcessor::Analyze(const AnalysisOptions& options) {
   volume_.ReadBitmap();
   if (options.quick) return;
   if (!options.previous) return volume_.WalkTree();
-  const PartitionInfo& previous = *options.previous;
-  info_.file_count = previous.file_count;
-  info_.directory_count = previous.directory_count;
-  info_.total_file_bytes = previous.total_file_bytes;
-  info_.extra_hard_links = previous.extra_hard_links;
-  info_.symbolic_links = previous.symbolic_links;
-  info_.block_devices = previous.block_devices;
-  info_.character_devices = previous.character_devices;
-  info_.sockets = previous.sockets;
-  info_.fifos = previous.fifos;
-  info_.smallest_sector_count = previous.smallest_sector_count;
+  static_cast<FileCounts&>(info_) = *options.previous;
+  info_.smallest_sector_count = options.previous->smallest_sector_count;
 }
 
 PartitionInfo ReiserFSProcessor::GetInfo() const {

@@ -113,15 +113,7 @@ reiserfs::Layout ReiserFSProcessor::LayOutCopy(const ReiserFSProcessor& source,
 void ReiserFSProcessor::TakeFiguresOf(const ReiserFSProcessor& source,
                                       const ResizeParameters& parameters) {
   const PartitionInfo& figures = source.info();
-  info_.file_count = figures.file_count;
-  info_.directory_count = figures.directory_count;
-  info_.total_file_bytes = figures.total_file_bytes;
-  info_.extra_hard_links = figures.extra_hard_links;
-  info_.symbolic_links = figures.symbolic_links;
-  info_.block_devices = figures.block_devices;
-  info_.character_devices = figures.character_devices;
-  info_.sockets = figures.sockets;
-  info_.fifos = figures.fifos;
+  static_cast<FileCounts&>(info_) = figures;
   info_.smallest_sector_count = (info_.block_count - info_.free_blocks) * info_.block_size;
   info_.label = figures.label;
   if (!parameters.new_identifier || volume_.layout().is_35) {

@@ -36,34 +36,6 @@ std::optional<AlignedBuffer> ReadHead(FSProcessor& partition, uint32_t position,
   throw InvalidFileSystem(Here());
 }
 
-void CountFile(const reiserfs::FileStatus& status, PartitionInfo& info) {
-  switch (status.mode & 0xf000) {
-    case 0x8000:
-      ++info.file_count;
-      info.extra_hard_links += status.links > 0 ? status.links - 1 : 0;
-      info.total_file_bytes += status.size;
-      break;
-    case 0x4000:
-      ++info.directory_count;
-      break;
-    case 0xa000:
-      ++info.symbolic_links;
-      break;
-    case 0xc000:
-      ++info.sockets;
-      break;
-    case 0x6000:
-      ++info.block_devices;
-      break;
-    case 0x2000:
-      ++info.character_devices;
-      break;
-    case 0x1000:
-      ++info.fifos;
-      break;
-  }
-}
-
 }  // namespace
 
 void ReiserVolume::Load() {
@@ -176,8 +148,7 @@ void ReiserVolume::WalkTree() {
   if (nodes_.count() != 0) return;
   ReadBitmap();
   PartitionInfo& info = partition_.info();
-  info.file_count = info.directory_count = info.total_file_bytes = info.extra_hard_links = 0;
-  info.symbolic_links = info.block_devices = info.character_devices = info.sockets = info.fifos = 0;
+  static_cast<FileCounts&>(info) = {};
 
   const uint64_t count = used_.CountSetBits();
   Bitmap reached(count);
@@ -201,18 +172,23 @@ void ReiserVolume::VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached) {
   const size_t at_once = std::min<size_t>(kBytesAtOnce / block_size, blocks.size());
   AlignedBuffer buffer(at_once * block_size);
   std::vector<uint64_t> next;
-  const reiserfs::NodeVisitor visitor{
-      .pointer =
-          [&](const uint8_t* pointer, bool is_node) {
-            const uint32_t block = LoadLe<uint32_t>(pointer);
-            if (!layout().IsUsable(block)) throw CorruptNode(Here());
-            if (!used_.Test(block)) throw CorruptBlockBitmap(Here());
-            const uint32_t rank = RankOf(block);
-            if (reached.Test(rank)) throw CorruptNode(Here());
-            reached.Set(rank);
-            if (is_node) next.push_back(block);
-          },
-      .file = [&](const reiserfs::FileStatus& status) { CountFile(status, partition_.info()); }};
+  const reiserfs::NodeVisitor visitor{.pointer =
+                                          [&](const uint8_t* pointer, bool is_node) {
+                                            const uint32_t block = LoadLe<uint32_t>(pointer);
+                                            if (!layout().IsUsable(block))
+                                              throw CorruptNode(Here());
+                                            if (!used_.Test(block))
+                                              throw CorruptBlockBitmap(Here());
+                                            const uint32_t rank = RankOf(block);
+                                            if (reached.Test(rank)) throw CorruptNode(Here());
+                                            reached.Set(rank);
+                                            if (is_node) next.push_back(block);
+                                          },
+                                      .file =
+                                          [&](const reiserfs::FileStatus& status) {
+                                            partition_.info().CountFile(status.mode, status.size,
+                                                                        status.links);
+                                          }};
   for (size_t from = 0; from < blocks.size(); from += at_once) {
     const std::span part = std::span(blocks).subspan(from, std::min(at_once, blocks.size() - from));
     ReadBlocks(part, buffer.data());

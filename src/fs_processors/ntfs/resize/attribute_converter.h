@@ -22,8 +22,8 @@ struct RemadeFiles {
 
 class AttributeConverter {
  public:
-  // `target` has the figures of the target's boot sector. `kept_files`, which may be null, leaves
-  // the others out. All outlive the converter.
+  // `target` has the figures of the target's boot sector. `kept_files` leaves the others out. All
+  // outlive the converter.
   AttributeConverter(const NtfsVolume& source, const ntfs::BootSector& target,
                      const ClusterMap& map, const UnitExpansion& expansion,
                      const RemadeFiles& remade, const Bitmap& kept_files)

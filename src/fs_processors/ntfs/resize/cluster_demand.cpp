@@ -50,10 +50,7 @@ void CountNeededClusters(NtfsVolume& volume, const Bitmap& used_records,
       if (!runs) throw CorruptRunList(Here());
       NeededClustersCounter counter(each, volume.cluster_bytes());
       for (const ntfs::Run& run : runs->runs()) counter.Add(run);
-      for (size_t k = 0; k < counter.needed().size(); ++k) {
-        figures.needed_clusters[k] += counter.needed()[k];
-      }
-      figures.expansion_clusters += counter.expansion();
+      counter.AddTo(figures);
     }
   });
 }

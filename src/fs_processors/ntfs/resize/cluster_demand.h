@@ -33,7 +33,7 @@ class ClusterDemand {
  public:
   // With clusters of the same size, from the map of used clusters alone. Otherwise every file of
   // the volume is read: compressed ones are expanded, and each part of a file must keep its place
-  // within larger clusters. `kept_files`, which may be null, leaves the others out.
+  // within larger clusters. `kept_files` leaves the others out.
   ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bitmap& kept_files,
                 const ClusterRatio& ratio);
 

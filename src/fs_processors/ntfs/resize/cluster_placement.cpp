@@ -125,8 +125,7 @@ void ClusterPlacement::KeepBlock(size_t i) {
   const uint64_t last = std::min(*place + clusters, used_.count());  // in the target
   while (done < clusters && *place + done < last) {
     const uint64_t cluster = *place + done;
-    BitRun taken = used_.FindSetRun(cluster, last);
-    if (taken.length() == 0) taken = {last, last};
+    const BitRun taken = used_.FindSetRun(cluster, last);
     const uint64_t free = taken.from - cluster;
     if (free > 0) Put({i, done, done + free}, cluster);
     leave(done + free, done + free + taken.length());
@@ -138,8 +137,7 @@ void ClusterPlacement::KeepBlock(size_t i) {
 // The first gap of free clusters that is long enough; empty when there is none.
 BitRun ClusterPlacement::FindGap(uint64_t clusters) const {
   for (uint64_t position = first_free_; position < used_.count();) {
-    BitRun taken = used_.FindSetRun(position);
-    if (taken.length() == 0) taken = {used_.count(), used_.count()};
+    const BitRun taken = used_.FindSetRun(position);
     if (taken.from - position >= clusters) return {position, position + clusters};
     position = taken.to;
   }
@@ -149,8 +147,7 @@ BitRun ClusterPlacement::FindGap(uint64_t clusters) const {
 // The next free clusters, at most so many.
 BitRun ClusterPlacement::NextGap(uint64_t most) {
   while (first_free_ < used_.count()) {
-    BitRun taken = used_.FindSetRun(first_free_);
-    if (taken.length() == 0) taken = {used_.count(), used_.count()};
+    const BitRun taken = used_.FindSetRun(first_free_);
     if (taken.from > first_free_) {
       const BitRun gap{first_free_, std::min(taken.from, first_free_ + most)};
       first_free_ = gap.to;
