@@ -26,25 +26,13 @@ std::u16string_view entry_ref::name() const {
   });
 }
 
-i_dir* i_dir::open_special(object_kind) {
-  RecordNotSupported(*this, Here());
-  return nullptr;
-}
+i_dir* i_dir::open_special(object_kind) { return Refuse(Here(), file_errors::kNotSupported); }
 
-si_dir* si_dir::open_special(object_kind) {
-  RecordNotSupported(*this, Here());
-  return nullptr;
-}
+si_dir* si_dir::open_special(object_kind) { return Refuse(Here(), file_errors::kNotSupported); }
 
-ri_dir* ri_dir::open_special(object_kind) {
-  RecordNotSupported(*this, Here());
-  return nullptr;
-}
+ri_dir* ri_dir::open_special(object_kind) { return Refuse(Here(), file_errors::kNotSupported); }
 
-rio_dir* rio_dir::open_special(object_kind) {
-  RecordNotSupported(*this, Here());
-  return nullptr;
-}
+rio_dir* rio_dir::open_special(object_kind) { return Refuse(Here(), file_errors::kNotSupported); }
 
 i_dir::space i_dir::free_space() {
   RecordNotSupported(*this, Here());

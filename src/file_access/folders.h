@@ -154,6 +154,12 @@ class i_dir : public virtual file_object {
   void control(control_request& request) override;
 
  protected:
+  // Records the reason why there is no object to answer.
+  std::nullptr_t Refuse(ErrorSiteId site, CodedMessage reason) {
+    set_error(Common::Error(site, reason));
+    return nullptr;
+  }
+
   // What begin() answers for a new iterator. That of an empty folder stands at its end; any other
   // failure is the folder's.
   iterator* HandOut(std::unique_ptr<iterator> listing);

@@ -40,15 +40,11 @@ std::nullptr_t win32_shell_dir::Fail(ErrorSiteId site, const char* function,
 // --- Opening -------------------------------------------------------------------------------------
 
 i_file* win32_shell_dir::open_file(entry_ref, bool) {
-  Refuse(Here(), file_errors::kNotSupported);
-  return nullptr;
+  return Refuse(Here(), file_errors::kNotSupported);
 }
 
 win32_shell_dir* win32_shell_dir::OpenChild(const ItemIdList& item) {
-  if (item.empty()) {
-    Refuse(Here(), file_errors::kOpenFailed);
-    return nullptr;
-  }
+  if (item.empty()) return Refuse(Here(), file_errors::kOpenFailed);
   auto folder = folder_->BindToObject(item);
   if (!folder) return Fail(Here(), "BindToObject");
   set_error({});
@@ -105,10 +101,7 @@ i_dir* win32_shell_dir::open_parent(std::u16string_view& name) {
 }
 
 i_dir* win32_shell_dir::reopen() {
-  if (path_.empty()) {
-    Refuse(Here(), file_errors::kOpenFailed);
-    return nullptr;
-  }
+  if (path_.empty()) return Refuse(Here(), file_errors::kOpenFailed);
   set_error({});
   return new winnt_dir(path_);
 }
@@ -144,10 +137,7 @@ i_dir* win32_shell_dir::open_special(object_kind special) {
 i_dir::iterator* win32_shell_dir::iterator_at(const file_identifier* entry) {
   ItemIdList item = ItemOf(entry);
   uint32_t attributes = 0;
-  if (item.empty()) {
-    Refuse(Here(), file_errors::kOpenFailed);
-    return nullptr;
-  }
+  if (item.empty()) return Refuse(Here(), file_errors::kOpenFailed);
   if (!folder_->GetAttributesOf(item, 0, attributes)) return Fail(Here(), "GetAttributesOf");
   set_error({});
   return new shell_iterator(folder_, std::move(item));
@@ -208,7 +198,7 @@ i_dir::space win32_shell_dir::free_space() {
 }
 
 void win32_shell_dir::set_notification(std::shared_ptr<notification> receiver) {
-  if (path_.empty() && receiver) return Refuse(Here(), file_errors::kOpenFailed);
+  if (path_.empty() && receiver) return set_error(Common::Error(Here(), file_errors::kOpenFailed));
   set_error(
       watch_.Set(path_, std::move(receiver), [folder = folder_, list = list_](FolderWatch watch) {
         return std::make_unique<win32_shell_dir>(folder, list, std::move(watch));

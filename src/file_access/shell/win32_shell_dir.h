@@ -55,7 +55,6 @@ class win32_shell_dir : public i_dir {
   place parse_display_name(const platform::ItemIdList& list);
 
  private:
-  void Refuse(ErrorSiteId site, CodedMessage reason) { set_error(Common::Error(site, reason)); }
   // Records the failure of a call about `name`; answers null.
   std::nullptr_t Fail(ErrorSiteId site, const char* function, std::u16string_view name = {});
 

@@ -82,8 +82,7 @@ auto list_union_dir::AskHolder(entry_ref entry, Request request) {
     } else if constexpr (std::is_same_v<decltype(named), iterator*>) {
       if (auto* own = dynamic_cast<list_union_dir_iter*>(named)) {
         if (!own->has_error() && own->entry()) return Ask(own->member(), own->entry(), request);
-        set_error(Common::Error(Here(), file_errors::kOpenFailed));
-        return nullptr;
+        return Refuse(Here(), file_errors::kOpenFailed);
       }
     }
     return AskInOrder([&](const UnionMember& member) { return request(member, entry); });

@@ -51,10 +51,7 @@ bool winnt_dir::Record(bool done, ErrorSiteId site, const char* function, std::u
 
 rio_dir* winnt_dir::open_dir(entry_ref entry) {
   std::optional<std::u16string> path = JoinPath(path_, entry.name());
-  if (!path) {
-    Refuse(Here(), file_errors::kOpenFailed);
-    return nullptr;
-  }
+  if (!path) return Refuse(Here(), file_errors::kOpenFailed);
   set_error({});
   return new winnt_dir(std::move(*path));
 }
@@ -101,7 +98,7 @@ i_dir::relation winnt_dir::compare(i_dir* other) {
 }
 
 void winnt_dir::set_notification(std::shared_ptr<notification> receiver) {
-  if (path_.empty() && receiver) return Refuse(Here(), file_errors::kOpenFailed);
+  if (path_.empty() && receiver) return set_error(Common::Error(Here(), file_errors::kOpenFailed));
   set_error(watch_.Set(path_, std::move(receiver), [path = path_](FolderWatch watch) {
     return std::make_unique<winnt_dir>(path, std::move(watch));
   }));

@@ -77,7 +77,6 @@ class winnt_dir : public rio_dir, public nocache_dir {
   // Records the outcome of a call of the system; answers `done`.
   bool Record(bool done, ErrorSiteId site, const char* function, std::u16string_view path,
               CodedMessage otherwise);
-  void Refuse(ErrorSiteId site, CodedMessage reason) { set_error(Common::Error(site, reason)); }
 
   platform::FileHandle Open(std::u16string_view name, uint32_t access, bool share,
                             platform::Disposition disposition, uint32_t flags);

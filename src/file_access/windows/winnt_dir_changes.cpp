@@ -75,7 +75,7 @@ void winnt_dir::create_junction(std::u16string_view name, std::u16string_view ta
 }
 
 void winnt_dir::create_dir(std::u16string_view name, security_source* security) {
-  if (security) return Refuse(Here(), file_errors::kNotSupported);
+  if (security) return set_error(Common::Error(Here(), file_errors::kNotSupported));
   const std::u16string path = EntryPath(name, file_errors::kCreateFailed);
   if (path.empty()) return;
   Record(platform::CreateDirectoryW(path), Here(), "CreateDirectoryW", path,
@@ -124,8 +124,12 @@ void winnt_dir::Compress(const CompressRequest& request) {
 void winnt_dir::SetEntrySecurity(const SetEntrySecurityRequest& request) {
   if (EntryPath(request.name, file_errors::kCreateFailed).empty()) return;
   FileSecurity security;
-  if (!security.Load(request.security)) return Refuse(Here(), file_errors::kFileCorrupted);
-  if (security.Save() != FileSecurity().Save()) return Refuse(Here(), file_errors::kNotSupported);
+  if (!security.Load(request.security)) {
+    return set_error(Common::Error(Here(), file_errors::kFileCorrupted));
+  }
+  if (security.Save() != FileSecurity().Save()) {
+    return set_error(Common::Error(Here(), file_errors::kNotSupported));
+  }
   set_error({});
 }
 

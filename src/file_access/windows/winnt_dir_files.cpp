@@ -18,8 +18,7 @@ platform::FileHandle winnt_dir::Open(std::u16string_view name, uint32_t access, 
   const std::u16string path = EntryPath(name, failure, true);
   if (path.empty()) return nullptr;
   if (path.find(u':', 2) != path.npos) {  // behind the drive's colon
-    Refuse(Here(), file_errors::kAlternateStreamNotSupported);
-    return nullptr;
+    return Refuse(Here(), file_errors::kAlternateStreamNotSupported);
   }
 
   // Readers that do not share still bear other readers.
@@ -50,18 +49,12 @@ rio_file* winnt_dir::open_rw(entry_ref entry, bool share) {
 }
 
 rio_file* winnt_dir::create_file(std::u16string_view name, bool share, security_source* security) {
-  if (security) {
-    Refuse(Here(), file_errors::kNotSupported);
-    return nullptr;
-  }
+  if (security) return Refuse(Here(), file_errors::kNotSupported);
   return OpenFile(name, kReadWrite, share, Disposition::kCreateAlways);
 }
 
 rio_file* winnt_dir::open_nocache(std::u16string_view name, mode how, bool share) {
-  if (sector_size_ == 0 || !IsValidName(name)) {
-    Refuse(Here(), file_errors::kNotSupported);
-    return nullptr;
-  }
+  if (sector_size_ == 0 || !IsValidName(name)) return Refuse(Here(), file_errors::kNotSupported);
   const Disposition disposition = how == mode::create          ? Disposition::kCreateAlways
                                   : how == mode::open_existing ? Disposition::kOpenExisting
                                                                : Disposition::kOpenAlways;

@@ -63,8 +63,7 @@ i_dir::iterator* winnt_dir::StandOn(std::u16string_view path) {
 i_dir::iterator* winnt_dir::iterator_at(const file_identifier* entry) {
   const std::optional<std::u16string> path = JoinPath(path_, entry_ref(entry).name());
   if (path) return StandOn(*path);
-  Refuse(Here(), file_errors::kOpenFailed);
-  return nullptr;
+  return Refuse(Here(), file_errors::kOpenFailed);
 }
 
 i_dir::iterator* winnt_dir::find(std::u16string_view name) {

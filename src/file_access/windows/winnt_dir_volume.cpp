@@ -38,7 +38,7 @@ uint32_t winnt_dir::sector_size() {
 
 void winnt_dir::GetFileSystemName(FileSystemNameRequest& request) {
   request.name.clear();
-  if (path_.empty()) return Refuse(Here(), file_errors::kOpenFailed);
+  if (path_.empty()) return set_error(Common::Error(Here(), file_errors::kOpenFailed));
   platform::VolumeInformation volume;
   const bool done = platform::GetVolumeInformationW(path_, volume);
   Record(done, Here(), "GetVolumeInformationW", path_, file_errors::kOpenFailed);
@@ -48,7 +48,7 @@ void winnt_dir::GetFileSystemName(FileSystemNameRequest& request) {
 void winnt_dir::Connect(const CredentialsRequest& request) {
   const std::u16string_view name = request.entry.empty() ? u"." : request.entry;
   const std::optional<std::u16string> folder = JoinPath(path_, name);
-  if (!folder) return Refuse(Here(), file_errors::kOpenFailed);
+  if (!folder) return set_error(Common::Error(Here(), file_errors::kOpenFailed));
   platform::Network network;
   set_error(ConnectNetworkFolder(network, *folder, request.user, request.password));
 }
@@ -56,7 +56,7 @@ void winnt_dir::Connect(const CredentialsRequest& request) {
 // A failure leaves the object that the request brought.
 template <typename Object>
 void winnt_dir::OpenOnVolume(std::unique_ptr<Object>& object) {
-  if (path_.empty()) return Refuse(Here(), file_errors::kOpenFailed);
+  if (path_.empty()) return set_error(Common::Error(Here(), file_errors::kOpenFailed));
   try {
     object = std::make_unique<Object>(platform::OpenVolume(path_));
     set_error({});

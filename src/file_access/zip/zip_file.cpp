@@ -42,8 +42,7 @@ file_in_zip* zip_file::open_file(entry_ref entry, bool) {
 file_in_zip* zip_file::Open(const file_identifier* entry) {
   const auto* own = dynamic_cast<const zip_identifier*>(entry);
   if (own && own->place().directory == directory_) return Open(own->place().entry());
-  set_error(Common::Error(Here(), file_errors::kOpenFailed));
-  return nullptr;
+  return Refuse(Here(), file_errors::kOpenFailed);
 }
 
 file_in_zip* zip_file::Open(iterator* entry) {
@@ -51,8 +50,7 @@ file_in_zip* zip_file::Open(iterator* entry) {
   if (own && !own->has_error() && own->place().directory == directory_) {
     return Open(own->place().entry());
   }
-  set_error(Common::Error(Here(), file_errors::kOpenFailed));
-  return nullptr;
+  return Refuse(Here(), file_errors::kOpenFailed);
 }
 
 file_in_zip* zip_file::Open(std::u16string_view name) {
@@ -65,10 +63,7 @@ zip_file* zip_file::open_dir(entry_ref entry) {
     if constexpr (std::is_same_v<decltype(named), std::u16string_view>) return named == u".";
     return false;
   });
-  if (!is_self) {
-    set_error(Common::Error(Here(), file_errors::kNotSupported));
-    return nullptr;
-  }
+  if (!is_self) return Refuse(Here(), file_errors::kNotSupported);
   set_error({});
   return new zip_file(input_, directory_);
 }
@@ -77,10 +72,7 @@ zip_file* zip_file::open_parent(std::u16string_view&) { return open_dir(u"."); }
 
 i_dir::iterator* zip_file::iterator_at(const file_identifier* entry) {
   const auto* own = dynamic_cast<const zip_identifier*>(entry);
-  if (!own || own->place().directory != directory_) {
-    set_error(Common::Error(Here(), file_errors::kNotFound));
-    return nullptr;
-  }
+  if (!own || own->place().directory != directory_) return Refuse(Here(), file_errors::kNotFound);
   set_error({});
   return new zip_iterator(own->place());
 }
@@ -97,18 +89,12 @@ i_dir::iterator* zip_file::find(std::u16string_view name) {
 }
 
 i_dir::iterator* zip_file::begin() {
-  if (!directory_) {
-    set_error(Common::Error(Here(), file_errors::kFileCorrupted));
-    return nullptr;
-  }
+  if (!directory_) return Refuse(Here(), file_errors::kFileCorrupted);
   set_error({});
   return new zip_iterator({directory_, 0});
 }
 
-i_dir::iterator* zip_file::self_iterator() {
-  set_error(Common::Error(Here(), file_errors::kNotSupported));
-  return nullptr;
-}
+i_dir::iterator* zip_file::self_iterator() { return Refuse(Here(), file_errors::kNotSupported); }
 
 i_dir::relation zip_file::compare(i_dir* other) {
   return other == this ? relation::same : relation::unrelated;
