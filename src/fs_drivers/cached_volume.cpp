@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs_drivers/failure.h"
+#include "kernel/rounding.h"
 
 // --- Blocks -------------------------------------------------------------------------------------
 
@@ -129,53 +130,87 @@ bool CachedVolume::ForgetIdleBlocks() {
   return true;
 }
 
-// --- Runs of sectors ----------------------------------------------------------------------------
+// --- Runs of sectors and bytes ------------------------------------------------------------------
 
 void CachedVolume::ReadSectors(void* buffer, uint64_t first, uint64_t count) {
-  if (count > 0) RequireInside(first, count);
-  for (auto* to = static_cast<uint8_t*>(buffer); count > 0;) {
-    const Piece piece = NextPiece(first, count);
-    if (piece.block) {
-      std::memcpy(to, piece.bytes.data(), piece.bytes.size());
-    } else {
-      ReadDevice(to, first, piece.count);
-    }
-    to += piece.count * sector_size_;
-    first += piece.count;
-    count -= piece.count;
-  }
+  if (count == 0) return;
+  RequireInside(first, count);
+  Read(first * sector_size_, {static_cast<uint8_t*>(buffer), count * sector_size_}, 0);
 }
 
 void CachedVolume::WriteSectors(const void* buffer, uint64_t first, uint64_t count) {
   if (count == 0) return;
   RequireInside(first, count);
-  BeginWriting(first);
-  WaitForReleased(first, count);
-  for (auto* from = static_cast<const uint8_t*>(buffer); count > 0;) {
-    const Piece piece = NextPiece(first, count);
+  Write(first * sector_size_, {static_cast<const uint8_t*>(buffer), count * sector_size_}, 0,
+        Fill::kRead);
+}
+
+void CachedVolume::Read(uint64_t position, std::span<uint8_t> bytes, uint64_t least_direct) {
+  if (bytes.empty()) return;
+  const uint64_t first = position / sector_size_;
+  RequireInside(first, DivideUp(position + bytes.size(), sector_size_) - first);
+  while (!bytes.empty()) {
+    const Piece piece = NextPiece(position, bytes.size(), least_direct, Fill::kRead);
     if (piece.block) {
-      PrepareBlockWrite(piece.block);
-      std::memcpy(piece.bytes.data(), from, piece.bytes.size());
-      piece.block.MarkDirty();
+      std::ranges::copy(piece.bytes, bytes.begin());
     } else {
-      WriteDevice(from, first, piece.count);
+      ReadDevice(bytes.data(), position / sector_size_, piece.size / sector_size_);
     }
-    from += piece.count * sector_size_;
-    first += piece.count;
-    count -= piece.count;
+    position += piece.size;
+    bytes = bytes.subspan(piece.size);
   }
 }
 
-CachedVolume::Piece CachedVolume::NextPiece(uint64_t first, uint64_t count) {
-  CachedBlock* block = FirstBlockWithin(first, count);
-  if (!block) return {{}, {}, count};
-  if (block->first > first) return {{}, {}, block->first - first};
+void CachedVolume::Write(uint64_t position, std::span<const uint8_t> bytes, uint64_t least_direct,
+                         Fill behind) {
+  if (bytes.empty()) return;
+  const uint64_t first = position / sector_size_;
+  const uint64_t count = DivideUp(position + bytes.size(), sector_size_) - first;
+  RequireInside(first, count);
+  BeginWriting(first);
+  WaitForReleased(first, count);
+  while (!bytes.empty()) {
+    const Piece piece = NextPiece(position, bytes.size(), least_direct, behind);
+    if (piece.block) {
+      PrepareBlockWrite(piece.block);
+      std::ranges::copy(bytes.first(piece.size), piece.bytes.begin());
+      piece.block.MarkDirty();
+    } else {
+      WriteDevice(bytes.data(), position / sector_size_, piece.size / sector_size_);
+    }
+    position += piece.size;
+    bytes = bytes.subspan(piece.size);
+  }
+}
 
-  const uint64_t length = std::min(block->End() - first, count);
-  BlockRef ref(*block);
-  const auto bytes =
-      ref.bytes().subspan((first - block->first) * sector_size_, length * sector_size_);
-  return {std::move(ref), bytes, length};
+// What ends within a sector goes through the block of its last unit from there on, so that files
+// that grow by small pieces are not read again and again.
+CachedVolume::Piece CachedVolume::NextPiece(uint64_t position, uint64_t size, uint64_t least_direct,
+                                            Fill behind) {
+  const uint64_t first = position / sector_size_;
+  uint64_t end = position + size;
+  CachedBlock* const known = FirstBlockWithin(first, DivideUp(end, sector_size_) - first);
+  BlockRef block;
+  if (known && known->first <= first) {
+    block = BlockRef(*known);
+  } else {
+    if (known) end = known->first * sector_size_;
+    if (end % sector_size_ != 0) end = UnitAt(end / sector_size_) * sector_size_;
+    if (position % sector_size_ == 0 && position < end && end - position >= least_direct) {
+      return {{}, {}, end - position};
+    }
+    const uint64_t unit = UnitAt(first);
+    const bool is_new = behind == Fill::kNone && position == unit * sector_size_;
+    block = GetBlock(unit, std::min(unit_sectors_, sector_count_ - unit),
+                     is_new ? Fill::kNone : Fill::kRead);
+  }
+  auto bytes = block.bytes().subspan(position - block.first_sector() * sector_size_);
+  bytes = bytes.first(std::min<uint64_t>(bytes.size(), size));
+  return {std::move(block), bytes, bytes.size()};
+}
+
+uint64_t CachedVolume::UnitAt(uint64_t sector) const {
+  return sector - (sector - unit_start_) % unit_sectors_;
 }
 
 void CachedVolume::RequireInside(uint64_t first, uint64_t count) const {

@@ -31,6 +31,7 @@
 // One volume is used by one thread at a time (a driver's object lock sees to that).
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -72,6 +73,16 @@ class CachedVolume {
   // device is not undone with a change.
   void ReadSectors(void* buffer, uint64_t first, uint64_t count);
   void WriteSectors(const void* buffer, uint64_t first, uint64_t count);
+
+  // Contents of files, from any byte of the volume on. Likewise; but small pieces, and what begins
+  // or ends within a sector, go through the block of their unit. With Fill::kNone, nothing that
+  // lies behind `bytes` in their last unit has to stay.
+  void ReadBytes(uint64_t position, std::span<uint8_t> bytes) {
+    Read(position, bytes, least_direct_);
+  }
+  void WriteBytes(uint64_t position, std::span<const uint8_t> bytes, Fill behind = Fill::kRead) {
+    Write(position, bytes, least_direct_, behind);
+  }
 
   // A transaction, all or nothing: when `steps` throws, every block that it changed holds its former bytes again.
   // Changes nest.
@@ -129,6 +140,14 @@ class CachedVolume {
   // Dirty blocks are lost: flush before.
   virtual ~CachedVolume();
 
+  // What the volume's files consist of: units of `sectors` each, a power of two. The first of them
+  // starts at `first`, or any later one does.
+  void SetUnits(uint64_t sectors, uint64_t first = 0) {
+    unit_sectors_ = sectors;
+    unit_start_ = first % sectors;
+    least_direct_ = std::min<uint64_t>(sectors * sector_size_, 4096);
+  }
+
   // Reads go through `replay` until the volume's first change: Commit() then makes it permanent. So
   // a volume with an unfinished journal reads as it should, and stays untouched if only read.
   void ReadThrough(std::unique_ptr<resizer::BlockRemapDisk> replay);
@@ -151,11 +170,11 @@ class CachedVolume {
 
   using SectorRuns = std::map<uint64_t, uint64_t>;  // first to end, none touch
 
-  // A part of a run of sectors: within one block, or on the device up to the next block.
+  // A part of a run of bytes: within one block, or whole sectors on the device.
   struct Piece {
     BlockRef block;
     std::span<uint8_t> bytes;  // of the block
-    uint64_t count = 0;        // sectors
+    uint64_t size = 0;
   };
   // What is to be written of a block.
   struct Image {
@@ -166,7 +185,11 @@ class CachedVolume {
     ChangeLog::Before* before;  // that the bytes come from, if any
   };
 
-  Piece NextPiece(uint64_t first, uint64_t count);
+  // What is shorter than `least_direct` goes through blocks.
+  void Read(uint64_t position, std::span<uint8_t> bytes, uint64_t least_direct);
+  void Write(uint64_t position, std::span<const uint8_t> bytes, uint64_t least_direct, Fill behind);
+  Piece NextPiece(uint64_t position, uint64_t size, uint64_t least_direct, Fill behind);
+  uint64_t UnitAt(uint64_t sector) const;  // where it starts
   CachedBlock* FirstBlockWithin(uint64_t first, uint64_t count) const;
   void MakeRoomFor(uint64_t first, uint64_t count);
   void StayWithinBudget();
@@ -194,6 +217,9 @@ class CachedVolume {
   const uint64_t sector_count_;
   const uint32_t sector_size_;
   const uint32_t block_extra_bytes_;
+  uint64_t unit_sectors_ = 1;
+  uint64_t unit_start_ = 0;
+  uint64_t least_direct_ = 0;
   bool written_ = false;            // the device has taken a write
   uint64_t time_ = 0;               // of the last change of a block
   Common::Error write_back_error_;  // of a block that had to make room

@@ -17,6 +17,7 @@ constexpr uint64_t kMegabyte = 2048;
 struct Volume : CachedVolume {
   explicit Volume(fixtures::RecordingDisk& disk)
       : CachedVolume(disk, kStart, Fdisk::SectorCount(disk) - kStart, 16) {}
+  using CachedVolume::SetUnits;
 };
 
 class CachedVolumeTest : public testing::Test {
@@ -57,6 +58,44 @@ TEST_F(CachedVolumeTest, SectorRunsSeeBlocksAndGoThroughThem) {
   volume.FlushCache();
   EXPECT_EQ(OnDisk(5), 1);
   EXPECT_EQ(OnDisk(7), 2);
+}
+
+// Whatever begins or ends within a sector or a unit, the bytes beside it stay as they are.
+TEST_F(CachedVolumeTest, BytesAreReadAndWrittenFromAnywhere) {
+  constexpr uint64_t kUnits = 3, kUnit = 4 * 512, kSize = 6 * kUnit;
+  volume.SetUnits(4, kUnits);
+  std::vector<uint8_t> expected(kSize);
+  uint8_t value = 0;
+  for (const uint64_t from : {0, 1, 512, 700, 2048, 3000}) {
+    for (const uint64_t size : {1, 512, 600, 1500, 2048, 2049, 5120, 8000}) {
+      const std::vector<uint8_t> bytes(size, ++value);
+      volume.WriteBytes(kUnits * 512 + from, bytes);
+      std::ranges::copy(bytes, expected.begin() + from);
+      std::vector<uint8_t> seen(kSize - from);
+      volume.ReadBytes(kUnits * 512 + from, seen);
+      ASSERT_TRUE(std::ranges::equal(seen, std::span(expected).subspan(from)))
+          << from << " " << size;
+      if (value % 3 == 0) volume.FlushCache();
+    }
+  }
+  volume.FlushCache();
+  EXPECT_EQ(disk.Read(kStart + kUnits, kSize / 512), expected);
+}
+
+// What grows by small pieces is neither read nor written for each of them.
+TEST_F(CachedVolumeTest, PartsOfNewUnitsWaitInTheirBlock) {
+  volume.SetUnits(8);
+  Fill(0, 1, 1);  // the volume takes writes
+  volume.FlushCache();
+  disk.ForgetWrites();
+  disk.FailForGood(Fdisk::IoOperation::kRead);
+  const std::vector<uint8_t> bytes(100, 2);
+  for (uint64_t done = 0; done < 8 * 512 - 100; done += 100) {
+    volume.WriteBytes(8 * 512 + done, bytes, CachedVolume::Fill::kNone);
+  }
+  EXPECT_TRUE(disk.writes().empty());
+  volume.FlushCache();
+  EXPECT_THAT(disk.writes(), testing::ElementsAre(SectorRange{kStart + 8, 8}));
 }
 
 TEST_F(CachedVolumeTest, BlocksNeverOverlap) {

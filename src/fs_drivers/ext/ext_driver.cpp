@@ -77,6 +77,7 @@ void ExtfsDriver::LoadSuperblock(const DriverVolume& volume) {
                    geometry_.block_count <= SectorCount() / BlockSectors(),
                Here());
   CheckFigures();
+  SetUnits(BlockSectors());
 
   const bool has_ext4_feature =
       HasAny(superblock_, {ext::kHugeFiles, ext::kDescriptorChecksums, ext::kManySubdirectories,
@@ -162,10 +163,9 @@ void ExtfsDriver::LoadGroupDescriptors() {
   for (uint32_t group = 0; group < geometry_.group_count;) {
     const ext::GroupHead head = geometry_.Head(group);
     const std::span<uint8_t> bytes = descriptors_.In(head);
-    std::vector<uint8_t> blocks(uint64_t{head.descriptor_blocks} * block_size());
-    ReadBlocks(blocks.data(), geometry_.GroupStart(group) + head.has_superblock,
-               head.descriptor_blocks);
-    std::copy_n(blocks.begin(), bytes.size(), bytes.begin());
+    const uint64_t first = geometry_.GroupStart(group) + head.has_superblock;
+    RequireSound(AreInside(first, head.descriptor_blocks), Here());
+    ReadBytes(first * block_size(), bytes);
     // The next ones are told by the first group that these do not describe.
     group = head.first_described_group + head.descriptor_blocks * geometry_.DescriptorsPerBlock();
   }
@@ -225,17 +225,21 @@ std::shared_ptr<ExtfsFile> ExtfsDriver::OpenFile(const InodeRef& inode) {
 
 // --- Blocks -------------------------------------------------------------------------------------
 
-void ExtfsDriver::RequireInside(uint64_t first, uint64_t count) const {
-  RequireSound(first <= geometry_.block_count && count <= geometry_.block_count - first, Here());
+bool ExtfsDriver::AreInside(uint64_t first, uint64_t count) const {
+  return first <= geometry_.block_count && count <= geometry_.block_count - first;
+}
+
+bool ExtfsDriver::AreFileBlocks(uint64_t first, uint64_t count) const {
+  return AreInside(first, count) && !system_blocks_->Overlap(first, count);
 }
 
 BlockRef ExtfsDriver::GetBlock(uint64_t block, Fill fill) {
-  RequireInside(block, 1);
+  RequireSound(AreInside(block, 1), Here());
   return FileSystemDriverPosix::GetBlock(block * BlockSectors(), BlockSectors(), fill);
 }
 
 BlockRef ExtfsDriver::GetFileBlock(uint64_t block, Fill fill) {
-  RequireSound(!system_blocks_->Overlap(block, 1), Here());
+  RequireSound(AreFileBlocks(block, 1), Here());
   return GetBlock(block, fill);
 }
 
@@ -247,22 +251,13 @@ BlockRef ExtfsDriver::MakeBlock(uint64_t block) {
   return made;
 }
 
-void ExtfsDriver::ReadBlocks(void* buffer, uint64_t first, uint64_t count) {
-  RequireInside(first, count);
-  ReadSectors(buffer, first * BlockSectors(), count * BlockSectors());
-}
-
-void ExtfsDriver::WriteBlocks(const void* buffer, uint64_t first, uint64_t count) {
-  RequireInside(first, count);
-  WriteSectors(buffer, first * BlockSectors(), count * BlockSectors());
-}
-
 void ExtfsDriver::ZeroBlocks(uint64_t first, uint64_t count) {
+  RequireSound(AreInside(first, count), Here());
   constexpr uint64_t kAtOnce = 128 << 10;
   const std::vector<uint8_t> zeros(std::max<uint64_t>(kAtOnce, block_size()));
   for (const uint64_t most = zeros.size() / block_size(); count > 0;) {
     const uint64_t now = std::min(count, most);
-    WriteBlocks(zeros.data(), first, now);
+    WriteSectors(zeros.data(), first * BlockSectors(), now * BlockSectors());
     first += now;
     count -= now;
   }

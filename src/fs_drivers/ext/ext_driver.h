@@ -49,6 +49,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   uint32_t BlockSectors() const { return geometry_.block_size / SectorSize(); }
   const SystemBlocks& system_blocks() const { return *system_blocks_; }
 
+  // Whether these blocks exist and may belong to files.
+  bool AreFileBlocks(uint64_t first, uint64_t count) const;
   BlockRef GetBlock(uint64_t block, Fill fill = Fill::kRead);
   // The same for blocks that belong to files. No other ones are read or changed through it,
   // whatever a damaged volume says.
@@ -58,8 +60,6 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   }
   // Makes a file's block one of zeros, to be filled and written.
   BlockRef MakeBlock(uint64_t block);
-  void ReadBlocks(void* buffer, uint64_t first, uint64_t count);
-  void WriteBlocks(const void* buffer, uint64_t first, uint64_t count);
   void ZeroBlocks(uint64_t first, uint64_t count);
 
   // The contents of new blocks are on the device before what leads to them from here on.
@@ -125,7 +125,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void CheckFigures() const;
   void LoadGroupDescriptors();
 
-  void RequireInside(uint64_t first, uint64_t count) const;
+  bool AreInside(uint64_t first, uint64_t count) const;
   void ReloadDescriptors() noexcept;
   void StoreSuperblock();
   void MarkInUse();

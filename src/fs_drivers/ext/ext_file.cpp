@@ -34,15 +34,11 @@ uint64_t ExtfsFile::Read(void* buffer, uint64_t offset, uint64_t size) {
   for (uint64_t left = size; left > 0;) {
     const uint64_t within = offset % block_size;
     const BlockRun run = inode_->MapBlock(offset / block_size);
-    uint64_t piece = std::min(left, run.count * block_size - within);
-    if (!run.HasData()) {
-      std::memset(to, 0, piece);
-    } else if (within != 0 || piece < block_size) {
-      piece = std::min(piece, block_size - within);
-      std::memcpy(to, &driver_.GetBlock(run.physical).bytes()[within], piece);
+    const uint64_t piece = std::min(left, run.count * block_size - within);
+    if (run.HasData()) {
+      driver_.ReadBytes(run.physical * block_size + within, {to, piece});
     } else {
-      piece -= piece % block_size;
-      driver_.ReadBlocks(to, run.physical, piece / block_size);
+      std::memset(to, 0, piece);
     }
     to += piece;
     offset += piece;
@@ -80,37 +76,19 @@ uint64_t ExtfsFile::WritePiece(const uint8_t* from, uint64_t offset, uint64_t si
   const uint64_t block_size = driver_.block_size();
   const uint64_t within = offset % block_size;
   const BlockRun run = inode_->MapBlock(offset / block_size);
-  if (!run.HasData()) return WriteNewBlocks(from, offset, size, run);
-
-  if (within == 0 && size >= block_size) {
-    const uint64_t blocks = std::min(run.count, size / block_size);
-    driver_.WriteBlocks(from, run.physical, blocks);
-    return blocks * block_size;
+  if (run.HasData()) {
+    const uint64_t piece = std::min(size, run.count * block_size - within);
+    driver_.WriteBytes(run.physical * block_size + within, {from, piece});
+    return piece;
   }
-  const uint64_t piece = std::min(size, block_size - within);
-  const BlockRef block = driver_.GetBlock(run.physical);
-  driver_.PrepareBlockWrite(block);
-  std::memcpy(&block.bytes()[within], from, piece);
-  block.MarkDirty();
-  return piece;
-}
-
-// They become the file's only when they hold its data: nobody shall see what was there before.
-uint64_t ExtfsFile::WriteNewBlocks(const uint8_t* from, uint64_t offset, uint64_t size,
-                                   const BlockRun& run) {
-  const uint64_t block_size = driver_.block_size();
-  const uint64_t within = offset % block_size;
-  const bool is_part = within != 0 || size < block_size;
-  const uint64_t wanted = is_part ? 1 : std::min(run.count, size / block_size);
+  // New blocks become the file's only when they hold its data: nobody shall see what was there
+  // before.
+  const uint64_t wanted = std::clamp<uint64_t>((within + size) / block_size, 1, run.count);
   const ObjectRun blocks =
       run.unwritten ? ObjectRun{run.physical, wanted} : driver_.block_allocator().Allocate(wanted);
-  uint64_t piece = blocks.count * block_size;
-  if (is_part) {
-    piece = std::min(size, block_size - within);
-    std::memcpy(&driver_.MakeBlock(blocks.first).bytes()[within], from, piece);
-  } else {
-    driver_.WriteBlocks(from, blocks.first, blocks.count);
-  }
+  const uint64_t piece = std::min(size, blocks.count * block_size - within);
+  if (piece < blocks.count * block_size) driver_.MakeBlock(blocks.first);
+  driver_.WriteBytes(blocks.first * block_size + within, {from, piece});
   inode_->location().MapWritten(offset / block_size, blocks.first, blocks.count,
                                 std::max(GetSize(), offset + piece));
   return piece;

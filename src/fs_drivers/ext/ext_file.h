@@ -23,9 +23,8 @@ class ExtfsFile final : public FileSystemDriver::FileObject,
   std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(uint32_t flags) override;
 
  private:
-  // Each writes a part of what is asked, and answers how much.
+  // Writes a part of what is asked, and answers how much.
   uint64_t WritePiece(const uint8_t* from, uint64_t offset, uint64_t size);
-  uint64_t WriteNewBlocks(const uint8_t* from, uint64_t offset, uint64_t size, const BlockRun& run);
 
   ExtfsDriver& driver_;
   const InodeRef inode_;

@@ -141,9 +141,8 @@ InodeLocationProcessor& ExtfsInode::location() {
 BlockRun ExtfsInode::MapBlock(uint64_t logical) {
   if (logical >= location().GetMaxBlocks()) Fail(Here(), file_errors::kSeekFailed);
   const BlockRun run = location().MapBlock(logical);
-  RequireSound(
-      run.physical == BlockRun::kHole || !driver_.system_blocks().Overlap(run.physical, run.count),
-      Here());
+  RequireSound(run.physical == BlockRun::kHole || driver_.AreFileBlocks(run.physical, run.count),
+               Here());
   return run;
 }
 

@@ -31,6 +31,7 @@ FATDriver::FATDriver(const DriverVolume& volume)
       table_(*this, layout_),
       shown_(volume.filter.bytes.begin(), volume.filter.bytes.end()),
       shown_count_(volume.filter.bit_count) {
+  SetUnits(layout_.cluster_size, layout_.DataStart());
   if (IsFat32()) ReadInfoSector(fat::boot_sector::kInfoSector.Get(volume.boot_sector.data()));
 }
 

@@ -118,47 +118,29 @@ void FATDriver::FATFile::CutChain(uint32_t count) {
 
 // --- Data ---------------------------------------------------------------------------------------
 
-// What begins and ends with a sector goes straight to the device, as far as clusters follow each
-// other. What ends within a sector goes through the cache from the start of its last cluster on, so
-// that files that grow by small pieces are not read again and again.
-FATDriver::FATFile::Piece FATDriver::FATFile::NextPiece(uint64_t offset, uint64_t end) {
-  const uint32_t cluster_size = driver_.ClusterBytes();
-  const auto index = static_cast<uint32_t>(offset / cluster_size);
-  if (!Seek(index)) Fail(Here(), file_errors::kFileCorrupted);
+FATDriver::FATFile::Place FATDriver::FATFile::Locate(uint64_t offset, uint64_t end) {
+  const uint64_t cluster_size = driver_.ClusterBytes();
+  if (!Seek(static_cast<uint32_t>(offset / cluster_size))) {
+    Fail(Here(), file_errors::kFileCorrupted);
+  }
   const uint32_t clusters = ClustersFor(end);
   while (run_index_ + run_.length() < clusters && run_.next == run_.end && Advance()) {
   }
-  Piece piece;
-  piece.cluster = run_.first + (index - run_index_);
-  piece.start = static_cast<uint32_t>(offset % cluster_size);
-
-  const uint64_t run_end = offset - piece.start + uint64_t{run_.end - piece.cluster} * cluster_size;
-  uint64_t direct_end = std::min(end, run_end);
-  if (direct_end % driver_.SectorSize() != 0) direct_end -= direct_end % cluster_size;
-  piece.is_direct = offset % driver_.SectorSize() == 0 && direct_end > offset;
-  piece.size = piece.is_direct ? direct_end - offset
-                               : std::min<uint64_t>(end - offset, cluster_size - piece.start);
-  return piece;
+  const uint64_t skipped = offset - run_index_ * cluster_size;
+  return {driver_.SectorOf(run_.first) * driver_.SectorSize() + skipped,
+          std::min(end - offset, run_.length() * cluster_size - skipped)};
 }
 
 uint64_t FATDriver::FATFile::Read(void* buffer, uint64_t offset, uint64_t size) {
   if (offset >= size_) return 0;
-  const uint64_t end = offset + std::min(size, size_ - offset);
-  auto* to = static_cast<uint8_t*>(buffer);
-  for (uint64_t position = offset; position < end;) {
-    const Piece piece = NextPiece(position, end);
-    if (piece.is_direct) {
-      const uint32_t sector_size = driver_.SectorSize();
-      driver_.ReadSectors(to, driver_.SectorOf(piece.cluster) + piece.start / sector_size,
-                          piece.size / sector_size);
-    } else {
-      const BlockRef block = driver_.GetCluster(piece.cluster);
-      std::memcpy(to, &block.bytes()[piece.start], piece.size);
-    }
-    to += piece.size;
-    position += piece.size;
+  size = std::min(size, size_ - offset);
+  auto* const to = static_cast<uint8_t*>(buffer);
+  for (uint64_t done = 0; done < size;) {
+    const Place place = Locate(offset + done, offset + size);
+    driver_.ReadBytes(place.position, {to + done, place.size});
+    done += place.size;
   }
-  return end - offset;
+  return size;
 }
 
 uint64_t FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
@@ -170,31 +152,20 @@ uint64_t FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint64_t
 
   const uint64_t room = uint64_t{Grow(ClustersFor(offset + size))} * driver_.ClusterBytes();
   if (room <= offset) Fail(Here(), file_errors::kDiskFull);
-  const uint64_t end = std::min(offset + size, room);
-  const auto* from = static_cast<const uint8_t*>(buffer);
-  for (uint64_t position = offset; position < end;) {
-    const Piece piece = NextPiece(position, end);
-    const uint64_t piece_end = position + piece.size;
-    if (piece.is_direct) {
-      const uint32_t sector_size = driver_.SectorSize();
-      driver_.WriteSectors(from, driver_.SectorOf(piece.cluster) + piece.start / sector_size,
-                           piece.size / sector_size);
-    } else {
-      const bool replaces_all = piece.start == 0 && piece_end >= size_;
-      const BlockRef block =
-          replaces_all ? driver_.GetEmptyCluster(piece.cluster) : driver_.GetCluster(piece.cluster);
-      driver_.PrepareBlockWrite(block);
-      std::memcpy(&block.bytes()[piece.start], from, piece.size);
-      block.MarkDirty();
-    }
-    from += piece.size;
-    position = piece_end;
-    if (position > size_) {
-      size_ = position;
+  size = std::min(size, room - offset);
+  const auto* const from = static_cast<const uint8_t*>(buffer);
+  for (uint64_t done = 0; done < size;) {
+    const Place place = Locate(offset + done, offset + size);
+    const uint64_t end = offset + done + place.size;
+    driver_.WriteBytes(place.position, {from + done, place.size},
+                       end < size_ ? Fill::kRead : Fill::kNone);
+    if (end > size_) {
+      size_ = end;
       changed_ = true;
     }
+    done += place.size;
   }
-  return end - offset;
+  return size;
 }
 
 void FATDriver::FATFile::SetSize(uint64_t size) {
@@ -220,12 +191,8 @@ FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offs
   if (offset >= size_ || offset % sector_size != 0) {
     Fail(Here(), file_errors::kEndOfFile);
   }
-  const auto index = static_cast<uint32_t>(offset / driver_.ClusterBytes());
-  if (!Seek(index)) Fail(Here(), file_errors::kFileCorrupted);
-  const uint32_t cluster = run_.first + (index - run_index_);
-  const uint64_t skipped = offset % driver_.ClusterBytes() / sector_size;
-  return {driver_.SectorOf(cluster) + skipped,
-          uint64_t{run_.end - cluster} * driver_.layout().cluster_size - skipped};
+  const Place place = Locate(offset, RoundUp(size_, driver_.ClusterBytes()));
+  return {place.position / sector_size, place.size / sector_size};
 }
 
 // --- The entry ----------------------------------------------------------------------------------

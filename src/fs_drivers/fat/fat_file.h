@@ -22,14 +22,6 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   void EntryMoved(uint32_t entry) { entry_ = entry; }
 
  private:
-  // A part of the file that is read or written at once.
-  struct Piece {
-    uint32_t cluster = 0;
-    uint32_t start = 0;  // within the cluster, in bytes
-    uint64_t size = 0;
-    bool is_direct = false;  // whole sectors, past the cache; else a part of the cluster
-  };
-
   uint32_t ClustersFor(uint64_t size) const;
   uint32_t FirstCluster() { return directory_->entries().GetFirstCluster(entry_); }
   void SetFirstCluster(uint32_t cluster);
@@ -43,7 +35,12 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   // Makes the chain this long, as far as the volume has room. Answers how long it is at least.
   uint32_t Grow(uint32_t count);
   void CutChain(uint32_t count);  // to this length, or less
-  Piece NextPiece(uint64_t offset, uint64_t end);
+  // Where a byte of the file lies, and how many do from there on before `end`: both in bytes.
+  struct Place {
+    uint64_t position;
+    uint64_t size;
+  };
+  Place Locate(uint64_t offset, uint64_t end);
   void MakeContiguous(uint64_t size);
 
   const std::shared_ptr<FATDirectory> directory_;

@@ -49,6 +49,7 @@ HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
     read_only_ |= ForbidsWriting(each);
   }
   metadata_.emplace(*this, header, std::move(journal));
+  SetUnits(metadata_->blocks().UnitBytes() / SectorSize());
 }
 
 HFSPlusDriver::~HFSPlusDriver() {

@@ -35,61 +35,35 @@ HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& 
 FileSystemDriver::FileObject::Extent HFSPlusFileObject::GetExtent(uint64_t offset) {
   const uint32_t sector_size = driver_.SectorSize();
   if (offset >= size_ || offset % sector_size != 0) Fail(Here(), file_errors::kEndOfFile);
-  const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
-  const uint64_t sectors_per_block = block_size_ / sector_size;
-  const uint64_t skipped = offset % block_size_ / sector_size;
-  return {run.start * sectors_per_block + skipped, run.count * sectors_per_block - skipped};
+  const Place place = Locate(offset, Capacity() - offset);
+  return {place.position / sector_size, place.size / sector_size};
 }
 
-template <typename Byte, typename Aligned, typename Within>
-void HFSPlusFileObject::Transfer(uint64_t offset, std::span<Byte> bytes, Aligned aligned,
-                                 Within within) {
-  const uint64_t unit = driver_.metadata().blocks().UnitBytes();
-  const uint32_t sector_size = driver_.SectorSize();
-  while (!bytes.empty()) {
-    const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
-    const uint64_t place = run.start * block_size_ + offset % block_size_;
-    const uint64_t in_run = run.count * block_size_ - offset % block_size_;
-    const uint64_t in_unit = unit - place % unit;
-    uint64_t now = std::min<uint64_t>(in_run, bytes.size());
-    if (in_unit < unit || now < unit) {
-      now = std::min(now, in_unit);
-      within(place, bytes.first(now));
-    } else {
-      now = now / unit * unit;
-      aligned(place / sector_size, now / sector_size, bytes.first(now));
-    }
-    offset += now;
-    bytes = bytes.subspan(now);
-  }
+HFSPlusFileObject::Place HFSPlusFileObject::Locate(uint64_t offset, uint64_t size) const {
+  const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
+  const uint64_t skipped = offset % block_size_;
+  return {run.start * block_size_ + skipped, std::min(run.count * block_size_ - skipped, size)};
 }
 
 uint64_t HFSPlusFileObject::Read(void* buffer, uint64_t offset, uint64_t size) {
   if (offset >= size_) return 0;
   size = std::min(size, size_ - offset);
-  StagedBlocks& blocks = driver_.metadata().blocks();
-  Transfer(
-      offset, std::span(static_cast<uint8_t*>(buffer), size),
-      [&](uint64_t first, uint64_t count, std::span<uint8_t> bytes) {
-        driver_.ReadSectors(bytes.data(), first, count);
-      },
-      [&](uint64_t position, std::span<uint8_t> bytes) { blocks.Read(position, bytes); });
+  auto* const to = static_cast<uint8_t*>(buffer);
+  for (uint64_t done = 0; done < size;) {
+    const Place place = Locate(offset + done, size - done);
+    driver_.ReadBytes(place.position, {to + done, place.size});
+    done += place.size;
+  }
   return size;
 }
 
 void HFSPlusFileObject::WriteBytes(uint64_t offset, std::span<const uint8_t> bytes) {
-  StagedBlocks& blocks = driver_.metadata().blocks();
-  Transfer(
-      offset, bytes,
-      [&](uint64_t first, uint64_t count, std::span<const uint8_t> part) {
-        driver_.WriteSectors(part.data(), first, count);
-      },
-      [&](uint64_t position, std::span<const uint8_t> part) {
-        const BlockRef block = blocks.GetUnit(position);
-        driver_.PrepareBlockWrite(block);
-        std::ranges::copy(part, &block.bytes()[position % blocks.UnitBytes()]);
-        block.MarkDirty();
-      });
+  while (!bytes.empty()) {
+    const Place place = Locate(offset, bytes.size());
+    driver_.WriteBytes(place.position, bytes.first(place.size));
+    offset += place.size;
+    bytes = bytes.subspan(place.size);
+  }
 }
 
 void HFSPlusFileObject::FillWithZeros(uint64_t from, uint64_t to) {
@@ -214,8 +188,7 @@ std::vector<AllocatedRange> HFSPlusFileObject::GetAllocationMap(uint64_t offset,
   const uint64_t end = offset + std::min(length, size_ - offset);
   std::vector<AllocatedRange> ranges;
   while (offset < end) {
-    const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
-    const uint64_t size = std::min(run.count * block_size_ - offset % block_size_, end - offset);
+    const uint64_t size = Locate(offset, end - offset).size;
     ranges.push_back({offset, size});
     offset += size;
   }

@@ -39,10 +39,12 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
   void Grow(uint64_t size);
   void MakeRoomFor(uint64_t size);
 
-  // Passes the file's bytes by in pieces: `aligned(first sector, count, bytes)` takes whole units
-  // of cached blocks, `within(position on the volume, bytes)` parts of one.
-  template <typename Byte, typename Aligned, typename Within>
-  void Transfer(uint64_t offset, std::span<Byte> bytes, Aligned aligned, Within within);
+  // Where a byte lies on the volume, and how many of `size` do from there on.
+  struct Place {
+    uint64_t position;
+    uint64_t size;
+  };
+  Place Locate(uint64_t offset, uint64_t size) const;
   void WriteBytes(uint64_t offset, std::span<const uint8_t> bytes);
   void FillWithZeros(uint64_t from, uint64_t to);
 

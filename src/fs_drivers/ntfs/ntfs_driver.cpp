@@ -39,6 +39,7 @@ NTFSDriver::NTFSDriver(const DriverVolume& volume)
     Fail(Here(), file_errors::kFileCorrupted);
   }
   geometry_ = *boot;
+  SetUnits(geometry_.cluster_size);
   mft_ = std::make_unique<Mft>(*this);
   mft_->Open();
   ReadAttributeDefinitions();

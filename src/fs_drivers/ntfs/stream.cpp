@@ -200,7 +200,6 @@ std::vector<uint8_t> Stream::ReadAll(uint64_t largest) {
 
 void Stream::ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path path) {
   const uint64_t cluster = driver_.ClusterSize();
-  const uint64_t sector = driver_.SectorSize();
   while (size > 0) {
     const auto run = Runs().Find(offset / cluster);
     RequireSound(run.has_value(), Here());
@@ -208,14 +207,10 @@ void Stream::ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path 
     uint64_t count = std::min(size, run->length * cluster - within);
     if (run->is_hole()) {
       std::memset(buffer, 0, count);
-    } else if (path == Path::kDirect && within % sector == 0 && count >= sector) {
-      count -= count % sector;
-      const uint64_t first = run->lcn * driver_.geometry().cluster_size + within / sector;
-      driver_.ReadSectors(buffer, first, count / sector);
+    } else if (path == Path::kDirect) {
+      driver_.ReadBytes(run->lcn * cluster + within, {buffer, count});
     } else {
-      // Up to where whole sectors begin, or the end of the cluster.
-      const uint64_t end = path == Path::kDirect ? sector - within % sector : cluster - within;
-      count = std::min(count, end);
+      count = std::min(count, cluster - within);
       driver_.ReadCluster(run->lcn, within, {buffer, count});
     }
     buffer += count;
@@ -335,7 +330,6 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
 void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
                            uint64_t initialized, Path path) {
   const uint64_t cluster = driver_.ClusterSize();
-  const uint64_t sector = driver_.SectorSize();
   static constexpr uint64_t kZeros = 256 << 10;
   const std::vector<uint8_t> zeros(bytes ? 0 : std::min(size, kZeros));
   while (size > 0) {
@@ -345,13 +339,12 @@ void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
     uint64_t count = std::min(size, run->length * cluster - within);
     if (!bytes) count = std::min<uint64_t>(count, zeros.size());
     const uint8_t* from = bytes ? bytes : zeros.data();
-    if (path == Path::kDirect && within % sector == 0 && count >= sector) {
-      count -= count % sector;
-      const uint64_t first = run->lcn * driver_.geometry().cluster_size + within / sector;
-      driver_.WriteSectors(from, first, count / sector);
+    if (path == Path::kDirect) {
+      driver_.WriteBytes(
+          run->lcn * cluster + within, {from, count},
+          offset + count < initialized ? CachedVolume::Fill::kRead : CachedVolume::Fill::kNone);
     } else {
-      const uint64_t end = path == Path::kDirect ? sector - within % sector : cluster - within;
-      count = std::min(count, end);
+      count = std::min(count, cluster - within);
       const bool keep_rest = within > 0 || offset < initialized;
       driver_.WriteCluster(run->lcn, within, {from, count}, keep_rest, IsAllocationMap());
     }

@@ -80,6 +80,7 @@ void ReFSDriver::ReadBootSector(ByteSpan sector) {
                    LoadLe<uint32_t>(&sector[36]) == kClusterSize / sector_size && sector[40] == 1,
                Here());
   page_count_ = sectors / PageSectors();
+  SetUnits(PageSectors());
 }
 
 BlockRef ReFSDriver::FindSoundPage(uint64_t number, uint32_t place, uint32_t least) {

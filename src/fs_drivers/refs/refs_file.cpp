@@ -55,17 +55,13 @@ uint64_t ReFSDriver::ReFSFile::Read(void* buffer, uint64_t offset, uint64_t size
     const uint64_t page = offset / kReFSPageSize, start = offset % kReFSPageSize;
     const Run& run = FindRun(page);
     const uint64_t place = run.place + (page - run.first);
-    uint64_t count = std::min((valid_end - offset) / kReFSPageSize, run.first + run.count - page);
-    if (run.checksums.empty() && start == 0 && count > 0) {
-      driver_.ReadSectors(to, place * driver_.PageSectors(), count * driver_.PageSectors());
-      count *= kReFSPageSize;
+    const uint64_t pages = run.checksums.empty() ? run.first + run.count - page : 1;
+    const uint64_t count = std::min(valid_end - offset, pages * kReFSPageSize - start);
+    if (run.checksums.empty()) {
+      driver_.ReadBytes(place * kReFSPageSize + start, {to, count});
     } else {
-      const BlockRef block =
-          run.checksums.empty()
-              ? driver_.GetPage(place)
-              : driver_.GetPage(place, LoadLe<uint64_t>(&run.checksums[(page - run.first) * 8]));
-      count = std::min(valid_end - offset, kReFSPageSize - start);
-      std::memcpy(to, &block.bytes()[start], count);
+      const auto checksum = LoadLe<uint64_t>(&run.checksums[(page - run.first) * 8]);
+      std::memcpy(to, &driver_.GetPage(place, checksum).bytes()[start], count);
     }
     to += count;
     offset += count;
