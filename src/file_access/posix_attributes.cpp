@@ -11,12 +11,6 @@ bool IsDevice(object_kind kind) {
   return kind == object_kind::character_device || kind == object_kind::block_device;
 }
 
-template <typename T>
-void Append(std::vector<uint8_t>& bytes, T value) {
-  bytes.resize(bytes.size() + sizeof(T));
-  StoreLe(bytes.data() + bytes.size() - sizeof(T), value);
-}
-
 }  // namespace
 
 std::optional<PosixAttributes> PosixAttributes::FromBytes(std::span<const uint8_t> record) {
@@ -50,7 +44,7 @@ std::vector<uint8_t> PosixAttributes::ToBytes() const {
     Append(bytes, minor);
   } else if (kind == object_kind::file_symlink) {
     Append(bytes, static_cast<uint16_t>(link_target.size()));
-    for (char16_t unit : link_target) Append(bytes, static_cast<uint16_t>(unit));
+    Append(bytes, link_target);
     Append(bytes, uint16_t{0});
   }
   StoreLe(bytes.data(), static_cast<uint32_t>(bytes.size()));

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fs_drivers/append.h"
+#include "kernel/bytes.h"
 
 using platform::BackupStream;
 using platform::BackupStreamId;
@@ -46,7 +46,7 @@ RecordSequence::Bytes RecordSequence::StreamHeader(BackupStream id, uint32_t att
                                                    uint64_t size, std::u16string_view name) {
   Bytes header =
       BackupStreamId{id, attributes, size, static_cast<uint32_t>(2 * name.size())}.ToBytes();
-  for (const char16_t unit : name) Append(header, uint16_t{unit});
+  Append(header, name);
   return header;
 }
 

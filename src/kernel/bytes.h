@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <string_view>
+#include <vector>
 
 static_assert(std::endian::native == std::endian::little,
               "numbers are stored as the machine has them");
@@ -25,6 +27,19 @@ T LoadLe(const uint8_t* bytes) {
 template <std::integral T>
 void StoreLe(uint8_t* bytes, T value) {
   std::memcpy(bytes, &value, sizeof(T));
+}
+
+// Each puts its value at the end of a record: a number, bytes, or text in UTF-16.
+template <std::integral T>
+void Append(std::vector<uint8_t>& record, T value) {
+  record.resize(record.size() + sizeof(T));
+  StoreLe(&record[record.size() - sizeof(T)], value);
+}
+inline void Append(std::vector<uint8_t>& record, std::span<const uint8_t> bytes) {
+  record.insert(record.end(), bytes.begin(), bytes.end());
+}
+inline void Append(std::vector<uint8_t>& record, std::u16string_view text) {
+  for (const char16_t unit : text) Append(record, unit);
 }
 
 // Reads one field after the other. A read past the end gives zeros and makes the reader fail for

@@ -113,9 +113,9 @@ TEST(CodePage, ConvertsEveryByteBothWays) {
 
 TEST(LetterCase, PairsLettersOneToOne) {
   std::u16string text = u"aZ äÿ ßµıſς яԱ 😀";
-  ToUpper(text);
+  text = ToUpper(text);
   EXPECT_EQ(text, u"AZ ÄŸ ßµıſς ЯԱ 😀");
-  ToLower(text);
+  text = ToLower(text);
   EXPECT_EQ(text, u"az äÿ ßµıſς яա 😀");
 }
 

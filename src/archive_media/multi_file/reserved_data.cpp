@@ -86,11 +86,6 @@ bool Parse(ReservedData& reserved) {
   return true;
 }
 
-void AppendNumber(std::vector<uint8_t>& bytes, size_t number) {
-  bytes.resize(bytes.size() + 4);
-  StoreLe(&bytes[bytes.size() - 4], static_cast<uint32_t>(number));
-}
-
 }  // namespace
 
 std::unique_ptr<ReservedData> LoadReservedData(VolumePlace& place, uint64_t archive_id) {
@@ -116,16 +111,16 @@ void WriteReservedData(VolumePlace& place, uint64_t archive_id, std::span<const 
 
   std::vector<uint8_t> content;
   content.reserve(data.size() + table.size() + 2 * kLengthSize + kTrailerSize);
-  AppendNumber(content, data.size());
-  content.insert(content.end(), data.begin(), data.end());
-  AppendNumber(content, table.size());
-  content.insert(content.end(), table.begin(), table.end());
+  Append<uint32_t>(content, data.size());
+  Append(content, data);
+  Append<uint32_t>(content, table.size());
+  Append(content, table);
 
   const size_t length = content.size();
   const uLong checksum = adler32_z(1, content.data(), length);
-  AppendNumber(content, length);
-  AppendNumber(content, checksum);
-  AppendNumber(content, kTrailerMagic);
+  Append<uint32_t>(content, length);
+  Append<uint32_t>(content, checksum);
+  Append<uint32_t>(content, kTrailerMagic);
 
   NewFile file(place, archive_id, ArchiveNameGenerator::kReservedDataTemporary);
   file.Write(VolumeHeaderBytes(header));

@@ -33,10 +33,7 @@ uint32_t NumberIn(std::u16string_view name, const ArchiveNameGenerator& names) {
   uint32_t number = 0;
   std::from_chars(rest.data(), rest.data() + rest.size(), number);
   if (number >= ArchiveNameGenerator::kNewVolume) return 0;
-  std::u16string listed(name), generated = names.GenerateName(number);
-  ToUpper(listed);
-  ToUpper(generated);
-  return listed == generated ? number : 0;
+  return ToUpper(name) == ToUpper(names.GenerateName(number)) ? number : 0;
 }
 
 using Numbers = std::set<uint32_t, std::greater<>>;

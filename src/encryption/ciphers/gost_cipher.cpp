@@ -25,31 +25,17 @@ GostCipher::~GostCipher() { OPENSSL_cleanse(key_.data(), sizeof(key_)); }
 
 // The 32 rounds take the key's words upwards three times and then downwards once; deciphering takes
 // them the other way round.
-void GostCipher::EncryptBlock(const uint8_t* in, uint8_t* out) const {
+template <int kUpwards>
+void GostCipher::TakeRounds(const uint8_t* in, uint8_t* out) const {
   uint32_t low = LoadLe<uint32_t>(in);
   uint32_t high = LoadLe<uint32_t>(in + 4);
-  for (int pass = 0; pass < 3; ++pass) {
+  for (int pass = 0; pass < kUpwards; ++pass) {
     for (int i = 0; i < 8; i += 2) {
       high ^= Round(low + key_[i]);
       low ^= Round(high + key_[i + 1]);
     }
   }
-  for (int i = 7; i > 0; i -= 2) {
-    high ^= Round(low + key_[i]);
-    low ^= Round(high + key_[i - 1]);
-  }
-  StoreLe(out, high);
-  StoreLe(out + 4, low);
-}
-
-void GostCipher::DecryptBlock(const uint8_t* in, uint8_t* out) const {
-  uint32_t low = LoadLe<uint32_t>(in);
-  uint32_t high = LoadLe<uint32_t>(in + 4);
-  for (int i = 0; i < 8; i += 2) {
-    high ^= Round(low + key_[i]);
-    low ^= Round(high + key_[i + 1]);
-  }
-  for (int pass = 0; pass < 3; ++pass) {
+  for (int pass = kUpwards; pass < 4; ++pass) {
     for (int i = 7; i > 0; i -= 2) {
       high ^= Round(low + key_[i]);
       low ^= Round(high + key_[i - 1]);
@@ -58,5 +44,8 @@ void GostCipher::DecryptBlock(const uint8_t* in, uint8_t* out) const {
   StoreLe(out, high);
   StoreLe(out + 4, low);
 }
+
+void GostCipher::EncryptBlock(const uint8_t* in, uint8_t* out) const { TakeRounds<3>(in, out); }
+void GostCipher::DecryptBlock(const uint8_t* in, uint8_t* out) const { TakeRounds<1>(in, out); }
 
 }  // namespace Crypto

@@ -45,6 +45,8 @@ class GostCipher {
   void DecryptBlock(const uint8_t* in, uint8_t* out) const;
 
  private:
+  template <int kUpwards>
+  void TakeRounds(const uint8_t* in, uint8_t* out) const;
   uint32_t Round(uint32_t value) const {
     return sbox_.tables[0][value & 255] ^ sbox_.tables[1][value >> 8 & 255] ^
            sbox_.tables[2][value >> 16 & 255] ^ sbox_.tables[3][value >> 24];

@@ -77,11 +77,8 @@ Common::Error ConnectNetworkFolder(Network& network, std::u16string_view folder,
 void DisconnectServerConnections(Network& network, std::u16string_view remote_name) {
   std::u16string prefix(ServerOf(remote_name));
   if (prefix.empty()) return;
-  prefix += u'\\';
-  ToUpper(prefix);
+  prefix = ToUpper(prefix + u'\\');
   for (const std::u16string& connected : network.ConnectedResources()) {
-    std::u16string name = connected;
-    ToUpper(name);
-    if (name.starts_with(prefix)) network.WNetCancelConnection2W(connected, true);
+    if (ToUpper(connected).starts_with(prefix)) network.WNetCancelConnection2W(connected, true);
   }
 }

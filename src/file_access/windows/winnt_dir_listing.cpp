@@ -8,12 +8,6 @@
 
 namespace {
 
-std::u16string Upper(std::u16string_view text) {
-  std::u16string upper(text);
-  ToUpper(upper);
-  return upper;
-}
-
 // A folder's path, taken apart: that of its parent, and its name there. "C:\" lies in the root
 // above all drives.
 struct SplitPath {
@@ -105,6 +99,6 @@ i_dir::place winnt_dir::resolve(const file_identifier* entry, uint32_t flags) {
 
 int32_t winnt_dir::compare_names(const file_identifier* a, const file_identifier* b) {
   const std::u16string_view names[] = {entry_ref(a).name(), entry_ref(b).name()};
-  const int order = Upper(names[0]).compare(Upper(names[1]));
+  const int order = ToUpper(names[0]).compare(ToUpper(names[1]));
   return order ? order : names[0].compare(names[1]);
 }

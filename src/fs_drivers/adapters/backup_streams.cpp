@@ -4,6 +4,7 @@
 
 #include "fs_drivers/adapters/file_reference.h"
 #include "fs_drivers/failure.h"
+#include "kernel/errors/borders.h"
 #include "platform/folders.h"
 
 namespace {
@@ -42,10 +43,6 @@ class Progress {
   backup_handler* const handler_;
   uint64_t total_ = 0;
 };
-
-void ThrowRecorded(file_object& object) {
-  if (object.has_error()) throw object.take_error();
-}
 
 }  // namespace
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "file_access/posix_attributes.h"
-#include "fs_drivers/append.h"
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/ext_file.h"
 #include "fs_drivers/failure.h"
@@ -71,7 +70,7 @@ void AddAttributes(const std::optional<std::vector<ext::attribute_block::Attribu
     Append(record, static_cast<uint16_t>(name.size() + 1));
     Append(record, uint64_t{value.size()});
     record.insert(record.end(), name.c_str(), name.c_str() + name.size() + 1);
-    record.insert(record.end(), value.begin(), value.end());
+    Append(record, value);
     // Attributes may share a value, so that there can be more than fits on the volume.
     RequireSound(record.size() <= kMostAttributeBytes, Here());
   }

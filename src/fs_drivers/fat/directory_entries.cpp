@@ -16,11 +16,6 @@ namespace entry = fat::entry;
 
 constexpr size_t kLongestName = 255;
 
-std::u16string ToUpperCase(std::u16string text) {
-  ToUpper(text);
-  return text;
-}
-
 // The parts of a long name as they stand on the disk, the last one first, and an empty short entry.
 std::vector<uint8_t> MakeEntries(std::u16string_view long_name, const fat::ShortName& name) {
   const size_t parts = (long_name.size() + fat::kLongNamePart - 1) / fat::kLongNamePart;
@@ -90,10 +85,10 @@ DirectoryEntries::OptionalIndex DirectoryEntries::Find(std::u16string_view name)
   if (const auto short_name = ToShortName(name)) {
     if (const OptionalIndex found = Find(*short_name)) return found;
   }
-  const std::u16string upper = ToUpperCase(std::u16string(name));
+  const std::u16string upper = ToUpper(name);
   for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
     const std::u16string long_name = GetLongName(*i);
-    if (!long_name.empty() && ToUpperCase(long_name) == upper) return i;
+    if (!long_name.empty() && ToUpper(long_name) == upper) return i;
   }
   return {};
 }

@@ -44,7 +44,7 @@ int32_t FATDriver::CompareNames(const the_identifier& a, const the_identifier& b
   return order < 0 ? -1 : order > 0;
 }
 
-void FATDriver::NormalizeName(std::u16string& name) { ToUpper(name); }
+void FATDriver::NormalizeName(std::u16string& name) { name = ToUpper(name); }
 
 std::u16string FATDriver::GetVolumeLabel() {
   std::optional<fat::ShortName> label =

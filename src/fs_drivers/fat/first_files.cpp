@@ -11,11 +11,7 @@ namespace {
 
 using EntryBytes = std::array<uint8_t, fat::kEntrySize>;
 
-bool HasLowerCase(std::u16string_view part) {
-  std::u16string upper(part);
-  ToUpper(upper);
-  return upper != part;
-}
+bool HasLowerCase(std::u16string_view part) { return ToUpper(part) != part; }
 
 // The entry as it is without its long name, whose letter case it keeps where it can.
 EntryBytes CopyWithoutLongName(DirectoryEntries& entries, uint32_t index) {

@@ -13,12 +13,6 @@ namespace {
 constexpr uint32_t kBaseSize = 8;
 constexpr uint8_t kReplacement = '_';
 
-std::u16string ToUpperCase(std::u16string_view name) {
-  std::u16string upper(name);
-  ToUpper(upper);
-  return upper;
-}
-
 // The byte that starts a deleted entry has a substitute as the first one of a name.
 void HideMark(fat::ShortName& name) {
   if (name[0] == fat::entry::kDeleted) name[0] = fat::entry::kStandsForE5;
@@ -48,7 +42,7 @@ uint8_t ToShortNameByte(char16_t c) {
 }  // namespace
 
 std::optional<fat::ShortName> ToShortName(std::u16string_view name) {
-  const std::string bytes = WideToOem(ToUpperCase(name));
+  const std::string bytes = WideToOem(ToUpper(name));
   const size_t dot = std::min(bytes.find('.'), bytes.size());
   const std::string_view base = std::string_view(bytes).substr(0, dot);
   const std::string_view extension =
@@ -65,7 +59,7 @@ std::optional<fat::ShortName> ToShortName(std::u16string_view name) {
 }
 
 ShortNameBasis MakeShortNameBasis(std::u16string_view name) {
-  const std::u16string upper = ToUpperCase(name);
+  const std::u16string upper = ToUpper(name);
   const size_t extension = FindExtension(upper);
   ShortNameBasis basis;
   uint32_t base_size = 0;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "fs_drivers/append.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/hfsplus/hfsplus_iterator.h"
 #include "fs_drivers/record_sequence.h"
@@ -70,7 +69,7 @@ Bytes PosixAttributes(HFSPlusDriver& driver, const CatalogEntry& entry) {
     const std::u16string target = ReadLinkTarget(driver, entry);
     if (2 * target.size() > kLongestLinkBytes) Fail(Here(), file_errors::kBackupFailed);
     Append(attributes, static_cast<uint16_t>(2 * target.size()));
-    for (const char16_t unit : target) Append(attributes, uint16_t{unit});
+    Append(attributes, target);
     Append(attributes, uint16_t{0});
   }
   StoreLe(&attributes[0], static_cast<uint32_t>(attributes.size()));

@@ -4,13 +4,13 @@
 #include <bit>
 #include <cstring>
 
-#include "fs_drivers/append.h"
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
 #include "fs_formats/ntfs/file_time.h"
+#include "kernel/bytes.h"
 #include "kernel/rounding.h"
 #include "platform/folders.h"
 
@@ -36,13 +36,6 @@ void RequireRead(uint64_t done, std::span<const uint8_t> wanted) {
 }
 
 std::u16string FullName(const std::u16string& stream) { return u":" + stream + u":$DATA"; }
-
-void AppendText(std::vector<uint8_t>& bytes, std::u16string_view text) {
-  if (text.empty()) return;
-  const size_t size = bytes.size();
-  bytes.resize(size + 2 * text.size());
-  std::memcpy(bytes.data() + size, text.data(), 2 * text.size());
-}
 
 }  // namespace
 
@@ -95,7 +88,7 @@ void BackupObject::AddTimes() {
 
 void BackupObject::AddStream(BackupStream id, uint32_t attributes, std::span<const uint8_t> data) {
   Bytes bytes = StreamHeader(id, attributes, data.size());
-  bytes.insert(bytes.end(), data.begin(), data.end());
+  Append(bytes, data);
   Add(Kind::backup_data, std::move(bytes));
 }
 
@@ -140,17 +133,17 @@ void BackupObject::AddEncryptedHeader() {
                          .ReadAll(kLargestEncryption);
   Bytes bytes;
   Append<uint32_t>(bytes, 0x100);
-  AppendText(bytes, u"ROBS");
+  Append(bytes, u"ROBS");
   Append<uint64_t>(bytes, 0);
   Append<uint32_t>(bytes, 30);  // length of the header that follows
-  AppendText(bytes, u"NTFS");
+  Append(bytes, u"NTFS");
   bytes.resize(bytes.size() + 12);
   Append<uint32_t>(bytes, 2);       // length of the name
   Append<uint16_t>(bytes, 0x1910);  // the name of the keys
   Append<uint32_t>(bytes, keys.size() + 16);
-  AppendText(bytes, u"GURE");
+  Append(bytes, u"GURE");
   Append<uint32_t>(bytes, 0);
-  bytes.insert(bytes.end(), keys.begin(), keys.end());
+  Append(bytes, keys);
   Add(Kind::encrypted_data, std::move(bytes));
 }
 
@@ -158,10 +151,10 @@ void BackupObject::AddEncryptedData(Stream& stream) {
   const std::u16string name = FullName(stream.name());
   Bytes header;
   Append<uint32_t>(header, 28 + 2 * name.size());
-  AppendText(header, u"NTFS");
+  Append(header, u"NTFS");
   header.resize(header.size() + 12);
   Append<uint32_t>(header, 2 * name.size());
-  AppendText(header, name);
+  Append(header, name);
   const uint64_t size = stream.GetSize();
   std::vector<AllocatedRange> ranges = stream.GetAllocatedRanges(0, size);
   const uint64_t unit = IsWhole(ranges, size) ? 0
@@ -214,7 +207,7 @@ RecordSequence::Bytes BackupObject::EncryptedBlockHeader(const EncryptedStream& 
   const auto unit_shift = static_cast<uint8_t>(std::countr_zero(unit ? unit : cluster));
   Bytes header;
   Append<uint32_t>(header, sector + (allocated ? length : 0));
-  AppendText(header, u"GURE");
+  Append(header, u"GURE");
   Append<uint32_t>(header, 0);
   Append<uint64_t>(header, source.offset);
   Append<uint32_t>(header, sector - 16);

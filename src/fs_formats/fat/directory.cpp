@@ -22,7 +22,7 @@ bool IsPartOfLongName(const uint8_t* part) {
 std::u16string DisplayPart(std::string_view padded, bool lower_case) {
   const size_t last = padded.find_last_not_of(' ');
   std::u16string text = OemToWide(padded.substr(0, last + 1));
-  if (lower_case) ToLower(text);
+  if (lower_case) text = ToLower(text);
   return text;
 }
 

@@ -48,23 +48,11 @@ const Identifier kSystem{5, 18};
 const Identifier kAdministrators{5, 32, 544};
 const Identifier kEveryone{1, 0};
 
-void Append(Bytes& bytes, std::span<const uint8_t> more) {
-  const size_t size = bytes.size();
-  bytes.resize(size + more.size());
-  std::ranges::copy(more, bytes.begin() + size);
-}
-template <typename T>
-void AppendNumber(Bytes& bytes, T number) {
-  uint8_t field[sizeof(T)];
-  StoreLe(field, number);
-  Append(bytes, field);
-}
-
 void AppendIdentifier(Bytes& bytes, const Identifier& identifier) {
   const uint8_t header[] = {1, static_cast<uint8_t>(identifier.size() - 1), 0, 0, 0, 0,
                             0, static_cast<uint8_t>(identifier[0])};
   Append(bytes, header);
-  for (size_t i = 1; i < identifier.size(); ++i) AppendNumber(bytes, identifier[i]);
+  for (size_t i = 1; i < identifier.size(); ++i) Append(bytes, identifier[i]);
 }
 
 Bytes MakeDescriptor(std::initializer_list<Identifier> allowed, uint32_t rights,
@@ -74,7 +62,7 @@ Bytes MakeDescriptor(std::initializer_list<Identifier> allowed, uint32_t rights,
   Bytes list;
   for (const Identifier& identifier : allowed) {
     Bytes entry = {0, inheritance, 0, 0};
-    AppendNumber(entry, rights);
+    Append(entry, rights);
     AppendIdentifier(entry, identifier);
     StoreLe<uint16_t>(&entry[2], entry.size());
     Append(list, entry);
@@ -83,15 +71,15 @@ Bytes MakeDescriptor(std::initializer_list<Identifier> allowed, uint32_t rights,
   AppendIdentifier(owner, kAdministrators);
   const uint32_t list_size = 8 + list.size();
   Bytes descriptor;
-  AppendNumber<uint16_t>(descriptor, 1);
-  AppendNumber(descriptor, kSelfRelativeWithList);
-  AppendNumber<uint32_t>(descriptor, kHeader + list_size);                 // owner
-  AppendNumber<uint32_t>(descriptor, kHeader + list_size + owner.size());  // group
-  AppendNumber<uint32_t>(descriptor, 0);
-  AppendNumber(descriptor, kHeader);
-  AppendNumber<uint16_t>(descriptor, 2);
-  AppendNumber<uint16_t>(descriptor, list_size);
-  AppendNumber<uint32_t>(descriptor, allowed.size());
+  Append<uint16_t>(descriptor, 1);
+  Append(descriptor, kSelfRelativeWithList);
+  Append<uint32_t>(descriptor, kHeader + list_size);                 // owner
+  Append<uint32_t>(descriptor, kHeader + list_size + owner.size());  // group
+  Append<uint32_t>(descriptor, 0);
+  Append(descriptor, kHeader);
+  Append<uint16_t>(descriptor, 2);
+  Append<uint16_t>(descriptor, list_size);
+  Append<uint32_t>(descriptor, allowed.size());
   Append(descriptor, list);
   Append(descriptor, owner);
   Append(descriptor, owner);

@@ -21,11 +21,17 @@ const CaseTable& TableOf() {
   return table;
 }
 
-void MapThrough(const CaseTable& table, std::u16string& text) {
-  for (char16_t& unit : text) unit = table[unit];
+std::u16string MapThrough(const CaseTable& table, std::u16string_view text) {
+  std::u16string mapped(text);
+  for (char16_t& unit : mapped) unit = table[unit];
+  return mapped;
 }
 
 }  // namespace
 
-void ToUpper(std::u16string& text) { MapThrough(TableOf<platform::ToUpperCase>(), text); }
-void ToLower(std::u16string& text) { MapThrough(TableOf<platform::ToLowerCase>(), text); }
+std::u16string ToUpper(std::u16string_view text) {
+  return MapThrough(TableOf<platform::ToUpperCase>(), text);
+}
+std::u16string ToLower(std::u16string_view text) {
+  return MapThrough(TableOf<platform::ToLowerCase>(), text);
+}

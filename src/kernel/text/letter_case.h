@@ -5,6 +5,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
-void ToUpper(std::u16string& text);
-void ToLower(std::u16string& text);
+std::u16string ToUpper(std::u16string_view text);
+std::u16string ToLower(std::u16string_view text);
