@@ -237,39 +237,23 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
 void CachedVolume::KeepChange() {
   log_.Keep();
   if (log_.active()) return;
-  for (const auto& [first, end] : releasing_) Add(released_, first, end);
-  releasing_.clear();
+  for (const auto& [first, end] : releasing_.ranges()) released_.Insert(first, end - first);
+  releasing_.Clear();
 }
 
 void CachedVolume::UndoChange() noexcept {
   uint64_t top = 0;
   for (const auto& [sector, block] : blocks_) top = std::max(top, block->rank);
   log_.Undo(top);
-  if (!log_.active()) releasing_.clear();
+  if (!log_.active()) releasing_.Clear();
 }
 
 void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {
-  Add(log_.active() ? releasing_ : released_, first, first + count);
-}
-
-void CachedVolume::Add(SectorRuns& runs, uint64_t first, uint64_t end) {
-  auto next = runs.upper_bound(first);
-  if (next != runs.begin() && std::prev(next)->second >= first) {
-    --next;
-    first = next->first;
-  }
-  while (next != runs.end() && next->first <= end) {
-    end = std::max(end, next->second);
-    next = runs.erase(next);
-  }
-  runs.emplace_hint(next, first, end);
+  (log_.active() ? releasing_ : released_).Insert(first, count);
 }
 
 void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
-  const auto after = released_.lower_bound(first + count);
-  if (after != released_.begin() && std::prev(after)->second > first) {
-    WriteDirtyBlocks();
-  }
+  if (released_.Overlaps(first, count)) WriteDirtyBlocks();
 }
 
 // --- Writing ------------------------------------------------------------------------------------
@@ -310,7 +294,7 @@ void CachedVolume::WriteDirtyBlocks() {
   Attempts attempts;
   for (const BlockRef& map : maps) attempts.Try([&] { StoreMap(map); });
   attempts.ThrowFailure();
-  released_.clear();
+  released_.Clear();
 }
 
 void CachedVolume::WriteUpToRank(uint64_t rank) {

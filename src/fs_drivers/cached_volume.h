@@ -45,6 +45,7 @@
 #include "fs_formats/sector_device.h"
 #include "fs_processors/block_remap_disk.h"
 #include "kernel/errors/error.h"
+#include "kernel/range_set.h"
 
 class CachedVolume {
  public:
@@ -168,8 +169,6 @@ class CachedVolume {
  private:
   friend class BlockRef;
 
-  using SectorRuns = std::map<uint64_t, uint64_t>;  // first to end, none touch
-
   // A part of a run of bytes: within one block, or whole sectors on the device.
   struct Piece {
     BlockRef block;
@@ -205,7 +204,6 @@ class CachedVolume {
   void StoreMap(const BlockRef& map);
   void WriteInOrder(std::vector<Image> images);
   void Write(std::span<const Image> neighbours);
-  static void Add(SectorRuns& runs, uint64_t first, uint64_t end);
 
   void BeginWriting(uint64_t sector);
   void ReadDevice(void* buffer, uint64_t first, uint64_t count);
@@ -228,7 +226,7 @@ class CachedVolume {
   std::list<CachedBlock*> used_;
   std::list<CachedBlock*> idle_;  // nobody refers to them; longest unused first
   uint64_t memory_ = 0;           // of all blocks
-  SectorRuns released_;           // given up since the last flush
-  SectorRuns releasing_;          // likewise, by the present change
+  RangeSet released_;             // sectors that were given up since the last flush
+  RangeSet releasing_;            // likewise, by the present change
   ChangeLog log_;
 };

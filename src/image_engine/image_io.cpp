@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
 
 namespace resizer {
@@ -50,6 +51,15 @@ bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request&
   if (error.Is(file_errors::kNotSupported)) return false;
   if (error) ThrowImageIoError(site, failure, std::move(error));
   return true;
+}
+
+void PreloadRanges(ri_file& stream, const RangeSet& set) {
+  for (const auto& [start, end] : set.ranges()) {
+    PreloadRequest request;
+    request.offset = static_cast<int64_t>(start);
+    request.length = static_cast<int64_t>(end - start);
+    if (!SendOptionalRequest(Here(), stream, request, resizer_errors::kReadFailed)) return;
+  }
 }
 
 std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range) {

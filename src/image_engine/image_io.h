@@ -11,6 +11,7 @@
 
 #include "file_access/streams.h"
 #include "kernel/errors/error.h"
+#include "kernel/range_set.h"
 
 namespace resizer {
 
@@ -42,6 +43,9 @@ void ReadImageAt(ErrorSiteId site, ri_file& stream, uint64_t position, std::span
 // thrown as `failure`.
 bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request& request,
                          CodedMessage failure);
+
+// Asks the archive to have the ranges of bytes at hand; archives that cannot do that are left alone.
+void PreloadRanges(ri_file& stream, const RangeSet& set);
 
 // The bytes of a range that an image names. One that does not lie inside the stream is
 // CorruptImage; nothing is allocated for it.

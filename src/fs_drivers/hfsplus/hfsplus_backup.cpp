@@ -7,7 +7,6 @@
 #include "fs_drivers/record_sequence.h"
 #include "fs_formats/hfsplus/date.h"
 #include "kernel/bytes.h"
-#include "kernel/rounding.h"
 #include "kernel/text/utf.h"
 #include "platform/folders.h"
 
@@ -27,15 +26,11 @@ constexpr size_t kLongestNameBytes = 127;
 void ReadFork(HFSPlusDriver& driver, const ExtentsDescriptorArray& extents, uint64_t offset,
               std::span<uint8_t> bytes) {
   const uint64_t block_size = driver.metadata().block_size();
-  const uint64_t sector_size = driver.SectorSize();
   while (!bytes.empty()) {
     const auto run = *extents.Map(static_cast<uint32_t>(offset / block_size));
     const uint64_t in_block = offset % block_size;
     const uint64_t size = std::min(run.count * block_size - in_block, uint64_t{bytes.size()});
-    Bytes sectors(RoundUp(size, sector_size));
-    driver.ReadSectors(sectors.data(), (run.start * block_size + in_block) / sector_size,
-                       sectors.size() / sector_size);
-    std::copy_n(sectors.begin(), size, bytes.begin());
+    driver.ReadBytes(run.start * block_size + in_block, bytes.first(size));
     offset += size;
     bytes = bytes.subspan(size);
   }

@@ -10,7 +10,7 @@
 #include "image_engine/blocks/slot_tree.h"
 #include "image_engine/image_io.h"
 #include "image_engine/random_access/random_access_header.h"
-#include "image_engine/streams/range_set.h"
+#include "kernel/range_set.h"
 
 namespace resizer {
 

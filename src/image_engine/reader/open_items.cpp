@@ -9,7 +9,6 @@
 #include "image_engine/reader/snapshot_emulation.h"
 #include "image_engine/streams/disk_input_stream.h"
 #include "image_engine/streams/extra_file_stream.h"
-#include "image_engine/streams/range_set.h"
 
 namespace resizer {
 

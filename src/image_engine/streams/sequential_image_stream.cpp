@@ -6,7 +6,6 @@
 #include "fs_processors/errors.h"
 #include "image_engine/image_io.h"
 #include "image_engine/streams/packed_chunk.h"
-#include "image_engine/streams/range_set.h"
 
 namespace resizer {
 
