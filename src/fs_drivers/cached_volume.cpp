@@ -242,10 +242,14 @@ void CachedVolume::KeepChange() {
 }
 
 void CachedVolume::UndoChange() noexcept {
-  uint64_t top = 0;
-  for (const auto& [sector, block] : blocks_) top = std::max(top, block->rank);
-  log_.Undo(top);
+  log_.Undo(HighestRank());
   if (!log_.active()) releasing_.Clear();
+}
+
+uint64_t CachedVolume::HighestRank() const {
+  uint64_t highest = 0;
+  for (const auto& [sector, block] : blocks_) highest = std::max(highest, block->rank);
+  return highest;
 }
 
 void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {

@@ -85,8 +85,8 @@ class CachedVolume {
     Write(position, bytes, least_direct_, behind);
   }
 
-  // A transaction, all or nothing: when `steps` throws, every block that it changed holds its former bytes again.
-  // Changes nest.
+  // A transaction, all or nothing: when `steps` throws, every block that it changed holds its
+  // former bytes again. Changes nest.
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
     log_.Begin();
@@ -115,7 +115,10 @@ class CachedVolume {
   void KeepOrder(uint64_t first, uint64_t count) { log_.BeginStep(first, first + count); }
   // For blocks that a later change will have to put others before, as a new file's inode waits for
   // the file's contents: then they need not be written in between.
-  void LeaveFirstStep() { log_.LeaveFirstStep(); }
+  void LeaveFirstStep() { log_.StepTo(1); }
+  // To be called before things move from one block to another: whatever had to be on the device
+  // before them in the old block has to be there before the new one, too.
+  void KeepOrderOfMoved() { log_.StepTo(HighestRank()); }
 
   // Writes at once what has changed so far, the present change's steps as they are.
   void StoreSteps() { WriteUpToRank(~uint64_t{0}); }
@@ -198,6 +201,7 @@ class CachedVolume {
 
   void KeepChange();
   void UndoChange() noexcept;
+  uint64_t HighestRank() const;
   void WriteDirtyBlocks();
   void WriteUpToRank(uint64_t rank);
   void MarkNewUnits();

@@ -32,7 +32,7 @@ class ChangeLog {
   uint64_t step() const { return step_; }
   // It has to come after the blocks that start in [first, end).
   void BeginStep(uint64_t first, uint64_t end);
-  void LeaveFirstStep() { step_ = std::max<uint64_t>(step_, 1); }
+  void StepTo(uint64_t rank) { step_ = std::max(step_, rank); }
 
   void Begin() { changes_.emplace_back(); }
   void Remember(const BlockRef& block);

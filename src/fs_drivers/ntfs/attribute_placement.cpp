@@ -272,14 +272,19 @@ void BaseFileRecord::Arranged() {
 }
 
 // A list in clusters is replaced by another one there: it holds until the first record leads to the
-// new one. On a full volume it is overwritten.
+// new one. On a full volume it is overwritten, but only by a shorter one: who deletes gets through.
 void BaseFileRecord::StoreList(std::span<const uint8_t> value) {
   Stream& list = Require(AttributeType::kAttributeList);
   const Place place = *Find(AttributeType::kAttributeList, {});
   const auto record = place.attribute.resident()
                           ? std::nullopt
                           : PutIntoClusters(AttributeType::kAttributeList, {}, value);
-  if (!record) return list.SetValue(value);
+  if (!record) {
+    if (!place.attribute.resident() && value.size() >= list.GetSize()) {
+      Fail(Here(), file_errors::kDiskFull);
+    }
+    return list.SetValue(value);
+  }
   const std::span<const uint8_t> present = place.attribute.record();
   std::vector<uint8_t> old(present.begin(), present.end());
   if (Replace(place, *record)) {

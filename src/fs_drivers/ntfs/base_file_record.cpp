@@ -132,6 +132,8 @@ void BaseFileRecord::StoreAll() {
   while (!unsaved.changed.empty()) store(*unsaved.changed.begin());
   if (!unsaved.emptied.empty()) next_step();
   for (const uint64_t number : unsaved.emptied) driver_.mft().Free(number);
+  // What changes in a new record counts only when the first one leads there.
+  if (!unsaved.added.empty()) driver_.StoreSteps();
 }
 
 void BaseFileRecord::LoadList() {
@@ -352,16 +354,20 @@ bool BaseFileRecord::HasFileName(std::span<const uint8_t> value) {
 void BaseFileRecord::AddFileName(std::span<const uint8_t> value) {
   std::vector<uint8_t> attribute = MakeResidentAttribute(AttributeType::kFileName, {}, value);
   attribute::kIndexed.Set(attribute.data(), 1);
-  Insert(attribute);
-  SetLinkCount(LinkCount() + 1);
+  Together([&] {
+    Insert(attribute);
+    SetLinkCount(LinkCount() + 1);
+  });
 }
 
 void BaseFileRecord::RemoveFileName(std::span<const uint8_t> value) {
   LoadAll();
   const auto place = FindFileName(value);
   if (!place || LinkCount() == 0) Fail(Here(), file_errors::kFileCorrupted);
-  RemoveAt(*place);
-  SetLinkCount(LinkCount() - 1);
+  Together([&] {
+    RemoveAt(*place);
+    SetLinkCount(LinkCount() - 1);
+  });
 }
 
 void BaseFileRecord::ReplaceFileName(std::span<const uint8_t> value, std::span<const uint8_t> by) {

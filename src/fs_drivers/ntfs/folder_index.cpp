@@ -49,14 +49,20 @@ std::optional<IndexCursor> FolderIndex::Find(std::u16string_view name) {
   return found;
 }
 
-IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
+std::optional<IndexCursor> FolderIndex::FindExactly(std::u16string_view name, uint64_t reference) {
   IndexCursor entry = index().Find(MakeFileName(name));
   for (; entry.valid(); entry.Next()) {
     const std::u16string each = NameOf(entry.key().data());
     if (each == name && entry.reference() == reference) return entry;
     if (CompareNames(each, name, driver_.upcase()) != 0) break;
   }
-  Fail(Here(), file_errors::kNotFound);
+  return std::nullopt;
+}
+
+IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
+  std::optional<IndexCursor> entry = FindExactly(name, reference);
+  if (!entry) Fail(Here(), file_errors::kNotFound);
+  return std::move(*entry);
 }
 
 void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {
@@ -69,7 +75,8 @@ void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {
 }
 
 void FolderIndex::Remove(std::span<const uint8_t> value, uint64_t reference) {
-  Remove(Find(NameOf(value.data()), reference));
+  const auto entry = FindExactly(NameOf(value.data()), reference);
+  if (entry) index().Remove(*entry);
 }
 
 void FolderIndex::Update(std::span<const uint8_t> value, uint64_t reference) {

@@ -28,12 +28,13 @@ class FolderIndex {
 
   // Within NTFSDriver::Change(). `value` is that of the name.
   void Add(uint64_t reference, std::span<const uint8_t> value);
-  void Remove(const IndexCursor& entry) { index().Remove(entry); }
+  // A name may have no entry: an interrupted change leaves such.
   void Remove(std::span<const uint8_t> value, uint64_t reference);
   void Update(std::span<const uint8_t> value, uint64_t reference);
 
  private:
   Index& index();
+  std::optional<IndexCursor> FindExactly(std::u16string_view name, uint64_t reference);
 
   NTFSDriver& driver_;
   const std::shared_ptr<BaseFileRecord> folder_;

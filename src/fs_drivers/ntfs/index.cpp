@@ -130,9 +130,10 @@ Index::Node Index::Read(uint64_t vcn) {
   return node;
 }
 
-// Whether both are the entry of one name, whose times and sizes may differ, or of one key.
+// Whether both are the entry of one name, about which they may tell different things, or of one
+// key.
 bool Index::AreSame(IndexEntry a, IndexEntry b) const {
-  const size_t from = collation_ == index_root::kByFileName ? file_name::kLength.offset : 0;
+  const size_t from = collation_ == index_root::kByFileName ? file_name::kName : 0;
   return a.reference() == b.reference() &&
          std::ranges::equal(a.key().subspan(from), b.key().subspan(from));
 }

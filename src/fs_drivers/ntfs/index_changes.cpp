@@ -282,6 +282,7 @@ Index::Node Index::PushRootDown(Node& root) {
 // Moves the upper half of a node, with `entry` in its place, to a new one. The node itself is not
 // stored yet. Answers the entry between the halves, which points to the lower one.
 Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
+  driver_.KeepOrderOfMoved();
   Bytes entries = WithEntry(node.bytes, node.entry, entry);
 
   uint32_t middle = 0;
@@ -350,10 +351,12 @@ void Index::DescendToLeaf(Path& path, LeafPlace place) {
 
 // The entry before it, which is the last one of a leaf, takes its place.
 void Index::RemoveInner(Path path) {
+  driver_.KeepOrderOfMoved();
   Path to_leaf = path;
   DescendToLeaf(to_leaf, LeafPlace::kLast);
   const Bytes& leaf = to_leaf.back().bytes;
-  RequireSound(HasEntries(leaf), Here());
+  // With nothing before it, it moves down itself, and Remove() finds it there.
+  if (!HasEntries(leaf)) return ReleaseEmpty(std::move(to_leaf));
   const Bytes replacement = CopyOf(IndexEntry(const_cast<uint8_t*>(&leaf[LastEntry(leaf)])));
   ReplaceInner(std::move(path), replacement);
 
@@ -388,6 +391,7 @@ void Index::ReplaceInner(Path path, const Bytes& by) {
 // case alone. When there is no room, the leaf stays and gets that entry, whose place one of the
 // neighbour's takes.
 void Index::ReleaseEmpty(Path path) {
+  driver_.KeepOrderOfMoved();
   Node leaf = path.back();
   std::vector<uint64_t> released;
   do {
@@ -404,11 +408,15 @@ void Index::ReleaseEmpty(Path path) {
     const bool is_last = At(parent).is_last();
     const uint32_t next = parent.entry + At(parent).length();
     if (is_last) parent.entry = LastEntry(parent.bytes);
-    const Bytes moved = WithoutChild(CopyOf(At(parent)));
+    Bytes moved = WithoutChild(CopyOf(At(parent)));
     Path to_neighbour = path;
     if (!is_last) to_neighbour.back().entry = next;
     DescendToLeaf(to_neighbour, is_last ? LeafPlace::kLast : LeafPlace::kFirst);
     Node& neighbour = to_neighbour.back();
+    // One that was on its way down before is there already.
+    if (!At(neighbour).is_last() && AreSame(At(neighbour), IndexEntry(moved.data()))) {
+      Erase(neighbour.bytes, neighbour.entry);
+    }
     if (!HasRoomFor(neighbour.bytes, moved)) {
       InsertInto(leaf.bytes, FirstOf(leaf.bytes), moved);
       Store(leaf);

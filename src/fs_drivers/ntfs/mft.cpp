@@ -151,6 +151,8 @@ void Mft::Grow() {
     file_record::kFlags.Set(fresh.bytes.data(), 0);
     Write(number, fresh.bytes);
   }
+  // Later changes count on the new records being found.
+  driver_.StoreSteps();
 }
 
 void Mft::Free(uint64_t number) {

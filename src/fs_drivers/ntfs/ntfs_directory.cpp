@@ -23,6 +23,10 @@ bool ArePair(const uint8_t* a, const uint8_t* b) {
           (first == file_name::kDos && second == file_name::kWin32));
 }
 
+bool IsShort(const BaseFileRecord::FileName& name) {
+  return file_name::kNamespace.Get(name.data()) == file_name::kDos;
+}
+
 // A name in each folder is a link, and so is every further one that has no short partner.
 size_t CountLinks(BaseFileRecord& record) {
   size_t links = 0;
@@ -144,8 +148,12 @@ void NTFSDirectory::RemoveName(const Entry& entry) {
   }
   // The others may be as new as the folders that lead to them.
   if (record->LinkCount() > removed.size()) driver_.StoreSteps();
-  for (const BaseFileRecord::FileName& name : removed) entries_.Remove(name, entry.reference);
-  driver_.KeepOrder();
+  // The short one first: nobody would see it alone.
+  std::ranges::sort(removed, std::greater(), IsShort);
+  for (const BaseFileRecord::FileName& name : removed) {
+    entries_.Remove(name, entry.reference);
+    driver_.KeepOrder();
+  }
   for (const BaseFileRecord::FileName& name : removed) record->RemoveFileName(name);
   // Else the last one who has it open frees it.
   if (record->LinkCount() == 0 && record.use_count() == 1) record->Free();

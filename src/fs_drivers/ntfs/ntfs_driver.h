@@ -101,6 +101,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
     PrepareToWrite();
     return CachedVolume::Change([&] {
       ChangeScope scope(*this);
+      LeaveFirstStep();  // to the contents of files
       if constexpr (std::is_void_v<decltype(steps())>) {
         steps();
         scope.Keep();

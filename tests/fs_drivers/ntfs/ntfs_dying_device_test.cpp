@@ -1,0 +1,190 @@
+// The device dies at any write of a short life. Whoever goes on with the volume finds every file
+// that is listed, and can delete them all.
+#include <functional>
+#include <random>
+#include <set>
+
+#include "tests/fixtures/seeds.h"
+#include "tests/fs_drivers/ntfs/ntfs_volume.h"
+
+namespace {
+
+using namespace ntfs_volume;
+
+class NtfsDyingDevice : public NtfsVolume {
+ protected:
+  static constexpr uint64_t kSize = 3 << 20;
+
+  // `steps` begin on a volume that holds what `older` made.
+  void DieAnywhere(uint32_t cluster_size, const std::function<void()>& older,
+                   const std::function<void()>& steps) {
+    Make(kSize, cluster_size);
+    older();
+    volume_ = nullptr;
+    const auto before = fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512);
+    bool died = true;
+    for (uint64_t writes = 1; died && !HasFailure(); ++writes) {
+      SCOPED_TRACE(testing::Message() << "after " << writes << " writes");
+      volume_ = nullptr;
+      fixtures::RecordingDisk(image_->path()).Write(0, before);
+      Mount();
+      volume_->disk.FailForGood(Fdisk::IoOperation::kWrite, writes);
+      steps();
+      Flush();
+      died = root().has_error();
+      Mount();
+      DeleteAll(root());
+      EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+    }
+  }
+
+  void Flush() { root().control(*std::make_unique<DismountRequest>()); }
+  void CreateFolder(const std::u16string& name) { root().create_dir(name, nullptr); }
+  void CreateFile(const std::u16string& name) { delete root().create_file(name, true, nullptr); }
+  void SetShortName(const std::u16string& name, const std::u16string& short_name) {
+    SetShortNameRequest request;
+    request.name = name;
+    request.short_name = short_name;
+    root().control(request);
+  }
+
+  static void DeleteAll(rio_dir& folder) {
+    std::map<std::u16string, bool> entries;
+    const std::unique_ptr<i_dir::iterator> entry(folder.begin());
+    ASSERT_TRUE(entry) << std::hex << folder.take_error().Code();
+    for (; !entry->has_error(); entry->next()) {
+      const bool is_new = entries.emplace(entry->name(), IsFolderKind(entry->kind())).second;
+      EXPECT_TRUE(is_new) << WideToUtf8(entry->name()) << " is listed twice";
+    }
+    EXPECT_EQ(entry->take_error().Code(), file_errors::kEndOfFile.code);
+    for (const auto& [name, is_folder] : entries) {
+      SCOPED_TRACE(WideToUtf8(name));
+      if (is_folder) {
+        const std::unique_ptr<rio_dir> inner(folder.open_dir(name));
+        ASSERT_TRUE(inner) << std::hex << folder.take_error().Code();
+        DeleteAll(*inner);
+      }
+      const std::unique_ptr<rio_file> file(is_folder ? nullptr : folder.open_rw(name, true));
+      ASSERT_TRUE(file || is_folder) << std::hex << folder.take_error().Code();
+      is_folder ? folder.remove_dir(name) : folder.delete_file(name);
+      ASSERT_FALSE(folder.has_error()) << std::hex << folder.take_error().Code();
+      if (!file) continue;
+      file->flush();
+      EXPECT_FALSE(file->has_error()) << std::hex << file->take_error().Code();
+    }
+  }
+};
+
+std::u16string Long(int number, size_t length = 200) {
+  std::u16string name = Numbered(u"", 100 + number);
+  return name + std::u16string(length - name.size(), u'x');
+}
+
+TEST_F(NtfsDyingDevice, ShortNamesGoWithLongOnes) {
+  DieAnywhere(
+      4096,
+      [&] {
+        CreateFolder(u"folder");
+        CreateFile(u"a long name");
+        // One of the two names is in another node.
+        for (int i = 0; i < 12; ++i) CreateFile(Long(i));
+        SetShortName(u"a long name", u"ALONG~1");
+      },
+      [&] {
+        SetShortName(Long(3), u"ZSHORT~1");
+        Flush();
+        root().move(Long(3), u"folder\\other");
+        root().delete_file(u"a long name");
+      });
+}
+
+TEST_F(NtfsDyingDevice, AFileHasMoreNamesThanItsRecordHolds) {
+  DieAnywhere(
+      4096, [&] { CreateFile(u"file"); },
+      [&] {
+        for (int i = 0; i < 6; ++i) root().hard_link(Long(i), u"file");
+        Flush();
+        for (int i = 0; i < 6; ++i) root().delete_file(Long(i));
+      });
+}
+
+// The new records lie where only the MFT's own record tells.
+TEST_F(NtfsDyingDevice, TheMftGrows) {
+  const auto create = [&](const char16_t* name, int from, int to) {
+    for (int i = from; i < to; ++i) CreateFile(Numbered(name, i));
+  };
+  DieAnywhere(
+      65536,
+      [&] {
+        CreateFolder(u"first");
+        CreateFolder(u"second");
+        create(u"first\\a file ", 0, 15);
+        create(u"second\\a file ", 0, 15);
+      },
+      [&] {
+        for (int i = 0; i < 10; ++i) {
+          if (i < 2) root().delete_file(Numbered(u"first\\a file ", i));
+          CreateFile(Numbered(u"first\\another file ", i));
+        }
+        create(u"second\\a file ", 15, 17);
+      });
+}
+
+// The name of a file that has another's old record moves to a new node.
+TEST_F(NtfsDyingDevice, AFolderSplits) {
+  DieAnywhere(
+      4096,
+      [&] {
+        for (int i = 0; i < 12; ++i) CreateFolder(Long(i));
+      },
+      [&] {
+        for (int i = 20; i < 23; ++i) {
+          CreateFile(Long(i));
+          if (i < 22) root().delete_file(Long(i));
+        }
+        for (int i = 12; i < 20; ++i) CreateFile(Long(i));
+      });
+}
+
+TEST_F(NtfsDyingDevice, AFolderShrinks) {
+  DieAnywhere(
+      4096,
+      [&] {
+        for (int i = 0; i < 60; ++i) CreateFolder(Long(i * 7 % 60));
+      },
+      [&] {
+        for (int i = 10; i < 40; ++i) root().remove_dir(Long(i));
+      });
+}
+
+// Names of every length come and go in two folders.
+class NtfsShortLives : public NtfsDyingDevice, public testing::WithParamInterface<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(ClusterSizes, NtfsShortLives, testing::Values(512, 4096, 65536));
+
+TEST_P(NtfsShortLives, LoseNothing) {
+  for (const uint32_t seed : fixtures::Seeds(3)) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    std::mt19937 random(seed);
+    const auto live = [&](int steps) {
+      while (steps-- > 0) {
+        const std::u16string name = (random() % 2 ? u"" : Long(0, 220) + u"\\") +
+                                    Long(random() % 30, random() % 3 ? 6 : 200);
+        random() % 3 ? CreateFile(name) : root().delete_file(name);
+        root().take_error();
+      }
+    };
+    DieAnywhere(
+        GetParam(),
+        [&] {
+          CreateFolder(Long(0, 220));
+          live(random() % 60);
+        },
+        [&, first = random()] {
+          random.seed(first);
+          live(30);
+        });
+    if (HasFailure()) return;
+  }
+}
+
+}  // namespace
