@@ -182,10 +182,15 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
   while (first + needed > count()) AddPage();
 
   const bool new_end_mark = at_end && first + needed < count();
-  BeginChange(first, needed + new_end_mark);
   for (uint32_t i = 0; i < needed; ++i) {
+    if (at_end && i + first > 0 && (first + i) % page_entries_ == 0) {
+      BeginChange(first + i - 1);  // on the device, too, no entry stands behind the end
+      driver_.KeepOrder();
+    }
+    if (i == 0 || (first + i) % page_entries_ == 0) BeginChange(first + i);
     std::memcpy((*this)[first + i], &entries[i * kEntrySize], kEntrySize);
   }
+  if (new_end_mark) BeginChange(first + needed);
   if (new_end_mark) (*this)[first + needed][0] = entry::kEndOfDirectory;
   return first + needed - 1;
 }

@@ -311,8 +311,7 @@ void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view 
   ChangeValence(old, -1);
   ChangeValence(entry, 1);
   tree_.Insert(catalog_key::Make(parent, name), entry.record);
-  tree_.Remove(catalog_key::Make(entry.id(), u""));
-  tree_.Insert(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  tree_.Replace(catalog_key::Make(entry.id(), u""), MakeThread(entry));
   tree_.RemoveReplaced(catalog_key::Make(old.parent, old.name));
 }
 

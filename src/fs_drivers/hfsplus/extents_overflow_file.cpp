@@ -9,6 +9,8 @@ void ExtentsOverflowFile::Load(uint32_t file_id, extents_key::ForkType type, uin
                                ExtentsDescriptorArray& extents) {
   while (extents.total() < total) {
     const auto group = tree_.Find(extents_key::Make(file_id, type, extents.total()));
+    // A device may have died after this was gone, and before the file's own record told so.
+    if (!group && metadata_.was_left_in_change()) return;
     const uint32_t before = extents.total();
     RequireSound(group && group->size() >= ExtentsDescriptorArray::kGroupBytes &&
                      extents.AppendGroup(group->data(), metadata_.total_blocks()) &&

@@ -15,8 +15,6 @@ using namespace volume_header;
 
 namespace {
 
-constexpr uint32_t kThisDriver = 0x564e544c;  // as the one who mounted the volume last
-
 // The headers' fields that its copy takes over when a volume is closed: from, to.
 constexpr std::pair<size_t, size_t> kCopiedFields[] = {
     {kModifyDate.offset, kModifyDate.offset + 4},
@@ -104,7 +102,7 @@ void HFSPlusDriver::MarkMounted() {
     if (!metadata_->HasJournal()) attributes |= kInconsistent;
     if (!IsBootable(header)) attributes &= ~kUnmounted;
     kAttributes.Set(&header[0], attributes);
-    kLastMountedVersion.Set(&header[0], kThisDriver);
+    kLastMountedVersion.Set(&header[0], kThisLibrary);
     kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
     kWriteCount.Set(&header[0], kWriteCount.Get(&header[0]) + 1);
     marked_ = true;

@@ -29,6 +29,7 @@ HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& 
       block_size_(driver.metadata().block_size()),
       extents_(driver.metadata().ReadFork(file.data() + kDataFork, id_, ForkType::kData)),
       size_(fork::kLogicalSize.Get(file.data() + kDataFork)) {
+  if (driver.metadata().was_left_in_change()) size_ = std::min(size_, Capacity());
   RequireSound(size_ <= Capacity(), Here());
 }
 

@@ -56,9 +56,14 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
   return true;
 }
 
+// Others call a volume unmounted that they have checked, and leave the mark of its changes. This
+// library does not say so of one that a system starts from, while it changes it.
 bool ForbidsWriting(const VolumeHeader& header) {
   const uint32_t attributes = kAttributes.Get(&header[0]);
-  return (attributes & (kHardwareLock | kSoftwareLock | kInconsistent)) != 0;
+  if ((attributes & (kHardwareLock | kSoftwareLock)) != 0) return true;
+  const bool is_checked = (attributes & kUnmounted) != 0 &&
+                          kLastMountedVersion.Get(&header[0]) != kThisLibrary;
+  return (attributes & kInconsistent) != 0 && !is_checked;
 }
 
 }  // namespace hfsplus

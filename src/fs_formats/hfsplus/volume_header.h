@@ -52,6 +52,8 @@ inline constexpr uint32_t kInconsistent = 0x800;
 inline constexpr uint32_t kIdsReused = 0x1000;
 inline constexpr uint32_t kJournaled = 0x2000;
 inline constexpr uint32_t kSoftwareLock = 0x8000;
+
+inline constexpr uint32_t kThisLibrary = 0x564e544c;  // as the one who mounted the volume last
 }  // namespace volume_header
 
 using VolumeHeader = std::array<uint8_t, volume_header::kSize>;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fs_drivers/open_driver.h"
+#include "fs_formats/fat/boot_sector.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/recording_disk.h"
@@ -387,6 +388,33 @@ TEST_F(Fat, AfterAFailureTheVolumeIsAsBeforeOrAfter) {
       EXPECT_EQ(volume.Read("b/a long name, 19"), "");
       EXPECT_TRUE(volume.IsSound()) << volume.image.output();
     }
+  }
+}
+
+// Others read on behind the end, and would find files there whose clusters nobody keeps.
+TEST(FatEntries, NoneStandBehindTheEndWhereverADeviceDies) {
+  FatVolume volume(200 << 10, "mkfs.fat -F32 -s1 $img");
+  volume.Mount();
+  fixtures::RecordingDisk& disk = *volume.disk;
+  const std::vector<uint8_t> empty = disk.Read(0, Fdisk::SectorCount(disk));
+  const uint64_t root_start = fat::boot_sector::kReservedSectors.Get(&empty[0]) +
+                              2 * fat::boot_sector::kSectorsPerFat32.Get(&empty[0]);
+  for (uint64_t failing = 0; failing < 30; ++failing) {
+    SCOPED_TRACE(failing);
+    volume.root = nullptr;
+    disk.Write(0, empty);
+    disk.FailForGood(Fdisk::IoOperation::kWrite, failing);
+    volume.root = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+    for (int i = 0; i < 20; ++i) {  // of three entries each
+      delete volume.root->create_file(u"a long name " + std::u16string(1, u'a' + i), true, nullptr);
+      volume.root->set_attributes(u"a long name " + std::u16string(1, u'a' + i / 2), 1 + i % 2);
+    }
+    volume.root = nullptr;
+    disk.Heal();
+    const std::vector<uint8_t> root = disk.Read(root_start, 4);
+    size_t end = 0;
+    while (end < root.size() && root[end] != 0) end += fat::kEntrySize;
+    EXPECT_TRUE(std::all_of(root.begin() + end, root.end(), [](uint8_t byte) { return !byte; }));
   }
 }
 

@@ -161,6 +161,24 @@ TEST_F(HfsPlusFailure, OfOneWriteLosesNothingOlder) {
   }
 }
 
+TEST(HfsPlusDamage, AFileThatWasJustCutKeepsItsBeginning) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192");
+  Fill(*volume.Mount());
+  const Bytes before = volume.disk().Read(0, kSize / 512);
+  for (uint64_t failing = 0; failing < 12; ++failing) {
+    SCOPED_TRACE(failing);
+    volume.disk().Write(0, before);
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, failing);
+    Try([&] { volume.Mount()->GetDirectoryObject(0)->OpenFileByName(Name(30))->SetSize(3000); });
+    volume.disk().Heal();
+    const auto driver = volume.Mount();
+    Bytes bytes(3000);
+    const auto file = driver->GetDirectoryObject(0)->OpenFileByName(Name(30));
+    EXPECT_EQ(file->Read(bytes.data(), 0, bytes.size()), bytes.size());
+    EXPECT_EQ(bytes, Bytes(3000, 'f'));
+  }
+}
+
 TEST_F(HfsPlusFailure, ForGoodLeavesAVolumeWithAJournalSound) {
   Prepare(12 << 20, "--journal");
   for (uint64_t failing = 0; failing < writes; failing += 1 + failing) {

@@ -412,15 +412,19 @@ TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
   };
   EXPECT_TRUE(refuses({shown, 8}));
   const std::vector<uint8_t> header = volume.disk().Read(2, 1);
+  namespace field = hfsplus::volume_header;
+  std::vector<uint8_t> changed = header;
+  field::kLastMountedVersion.Set(&changed[0], field::kThisLibrary);
   for (const uint32_t attributes : {0x8100, 0x180, 0x800, 0x900}) {
-    std::vector<uint8_t> changed = header;
-    hfsplus::volume_header::kAttributes.Set(&changed[0], attributes);
+    field::kAttributes.Set(&changed[0], attributes);
     volume.disk().Write(2, changed);
     EXPECT_TRUE(refuses({})) << attributes;
   }
   EXPECT_EQ(volume.disk().writes(), std::vector<fixtures::SectorRange>());
 
-  volume.disk().Write(2, header);
+  // Another system has checked it since.
+  field::kLastMountedVersion.Set(&changed[0], 0x6673636b);
+  volume.disk().Write(2, changed);
   auto driver = volume.Mount();
   driver->GetDirectoryObject(0)->CreateFile(u"x");
   EXPECT_TRUE(refuses({})) << "another driver sees the mark";
