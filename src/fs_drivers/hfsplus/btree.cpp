@@ -183,9 +183,20 @@ void BTree::Remove(KeyView key) {
   file_.Set(btree_header::kLeafRecords, file_.Get(btree_header::kLeafRecords) - 1);
 }
 
+void BTree::InsertReplacing(KeyView key, Data data) {
+  Insert(key, data);
+  file_.SetTurn(FindPath(key).back().number, StagedBlocks::kGaining);
+}
+
 void BTree::RemoveReplaced(KeyView key) {
   const Path path = FindPath(key);
-  if (!path.empty()) file_.SetTurn(path.back().number, StagedBlocks::kLosing);
+  if (!path.empty()) {
+    const BTreeNode& leaf = *path.back().node;
+    file_.SetTurn(path.back().number, StagedBlocks::kLosing);
+    // A leaf that becomes empty goes when the one before it leads past it.
+    const bool goes = leaf.record_count() == 1 && leaf.previous() != 0;
+    if (goes) file_.SetTurn(leaf.previous(), StagedBlocks::kLosing);
+  }
   Remove(key);
 }
 
@@ -219,6 +230,7 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
       if (children.size() == 1 && (path.empty() || same_first_key)) break;
     }
     if (path.empty()) return MakeRoot(std::move(children));
+    if (children.size() > 1) file_.SetTurn(path.back().number, StagedBlocks::kLeading);
     erased = 1;
     inserted = std::move(children);
   }
@@ -268,6 +280,7 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
     BTreeNode neighbour = *LoadNode(behind, node.height());
     neighbour.SetPrevious(number);
     StoreNode(behind, neighbour);
+    file_.SetTurn(behind, StagedBlocks::kLeading);
   } else if (node.kind() == Kind::kLeaf) {
     file_.Set(btree_header::kLastLeaf, number);
   }

@@ -53,7 +53,8 @@ class BTree {
   void Insert(KeyView key, Data data);   // "already exists" when there is one
   void Replace(KeyView key, Data data);  // "not found" when there is none
   void Remove(KeyView key);              // likewise
-  // The same for a record that another one replaces, which must be on the volume before.
+  // The same for a record that comes in place of another one, and for that, which must go last.
+  void InsertReplacing(KeyView key, Data data);
   void RemoveReplaced(KeyView key);
 
   bool AreEqual(KeyView a, KeyView b) const { return order_.compare(a, b) == 0; }

@@ -64,8 +64,19 @@ std::optional<CatalogEntry> CatalogFile::Find(uint32_t parent, std::u16string_vi
   if (name.empty() || name.size() > kLongestName) return std::nullopt;
   const Key key = catalog_key::Make(parent, name);
   const BTree::Cursor record = tree_.Seek(key);
-  if (record.AtEnd() || !tree_.AreEqual(record.key(), key)) return std::nullopt;
-  return ReadEntry(record);
+  if (!record.AtEnd() && tree_.AreEqual(record.key(), key)) return ReadEntry(record);
+  // A device may have died while the nodes above the leaves were behind.
+  if (!metadata_.was_left_in_change()) return std::nullopt;
+  return Search([&](const BTree::Cursor& any) { return tree_.AreEqual(any.key(), key); });
+}
+
+// In all leaves, one after the other.
+template <typename Accept>
+std::optional<CatalogEntry> CatalogFile::Search(Accept accept) {
+  for (auto record = tree_.Seek(catalog_key::Make(0, u"")); !record.AtEnd(); record.Next()) {
+    if (accept(record)) return ReadEntry(record);
+  }
+  return std::nullopt;
 }
 
 CatalogEntry CatalogFile::Get(uint32_t parent, std::u16string_view name) {
@@ -75,18 +86,27 @@ CatalogEntry CatalogFile::Get(uint32_t parent, std::u16string_view name) {
 }
 
 CatalogEntry CatalogFile::GetById(uint32_t id) {
+  std::optional<CatalogEntry> entry;
   const auto thread = tree_.Find(catalog_key::Make(id, u""));
-  if (!thread || thread->size() < thread_record::kName) Fail(Here(), file_errors::kNotFound);
-  const RecordType type = TypeOf(&(*thread)[0]);
-  const size_t length = thread_record::kNameLength.Get(&(*thread)[0]);
-  if ((type != RecordType::kFolderThread && type != RecordType::kFileThread) ||
-      thread_record::kName + 2 * length > thread->size()) {
-    Fail(Here(), file_errors::kNotFound);
+  if (thread && thread->size() >= thread_record::kName) {
+    const uint8_t* const record = thread->data();
+    const size_t length = thread_record::kNameLength.Get(record);
+    if (TypeOf(record) >= RecordType::kFolderThread &&
+        thread_record::kName + 2 * length <= thread->size()) {
+      entry = Find(thread_record::kParent.Get(record),
+                   StoredUnits(record + thread_record::kName, length).Text());
+    }
   }
-  CatalogEntry entry = Get(thread_record::kParent.Get(&(*thread)[0]),
-                           StoredUnits(&(*thread)[0] + thread_record::kName, length).Text());
-  RequireSound(entry.id() == id, Here());
-  return entry;
+  if (entry && entry->id() == id) return *std::move(entry);
+  // A device may have died while the entry got another name. Not every repair notices that its
+  // thread has the wrong one.
+  entry = Search([&](const BTree::Cursor& any) {
+    const BTree::Data data = any.data();
+    return data.size() >= kFolderSize && TypeOf(&data[0]) < RecordType::kFolderThread &&
+           kId.Get(&data[0]) == id;
+  });
+  if (!entry) Fail(Here(), file_errors::kNotFound);
+  return *std::move(entry);
 }
 
 CatalogEntry CatalogFile::Resolve(CatalogEntry entry) {
@@ -191,7 +211,8 @@ void CatalogFile::Insert(const CatalogEntry& entry) {
 
 void CatalogFile::Remove(const CatalogEntry& entry) {
   tree_.Remove(catalog_key::Make(entry.parent, entry.name));
-  tree_.Remove(catalog_key::Make(entry.id(), u""));
+  const Key thread = catalog_key::Make(entry.id(), u"");
+  if (tree_.Find(thread)) tree_.Remove(thread);  // files of other systems may have none
   ChangeValence(entry, -1);
 }
 
@@ -310,8 +331,9 @@ void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view 
   entry.name = name;
   ChangeValence(old, -1);
   ChangeValence(entry, 1);
-  tree_.Insert(catalog_key::Make(parent, name), entry.record);
-  tree_.Replace(catalog_key::Make(entry.id(), u""), MakeThread(entry));
+  tree_.InsertReplacing(catalog_key::Make(parent, name), entry.record);
+  const Key thread = catalog_key::Make(entry.id(), u"");
+  if (tree_.Find(thread)) tree_.Replace(thread, MakeThread(entry));
   tree_.RemoveReplaced(catalog_key::Make(old.parent, old.name));
 }
 

@@ -87,6 +87,8 @@ class CatalogFile {
 
  private:
   CatalogEntry ReadEntry(const BTree::Cursor& record) const;
+  template <typename Accept>
+  std::optional<CatalogEntry> Search(Accept accept);
   CatalogEntry Create(RecordType type, uint32_t parent, std::u16string_view name);
   void Insert(const CatalogEntry& entry);
   void Remove(const CatalogEntry& entry);

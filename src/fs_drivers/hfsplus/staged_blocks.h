@@ -45,9 +45,11 @@ class StagedBlocks {
     kExtents,  // where files go on, before what tells of their lengths
     kHeader,   // of the volume
     kUsual,
+    kLeading,  // tells of a new node what the old one does not yet
     kRoot,    // what tells where a tree begins
     kGiving,  // gave records to others; upper nodes first, by adding their distance from the root
-    kLosing = kGiving + 64,  // holds the old record of a file that has a new one
+    kGaining = kGiving + 64,  // holds the new record of a moved file
+    kLosing,  // holds the old record of a file that has a new one
     kUnused,
   };
   void SetTurn(uint64_t position, size_t size, uint32_t turn);

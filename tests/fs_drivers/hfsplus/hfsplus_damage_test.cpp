@@ -179,6 +179,42 @@ TEST(HfsPlusDamage, AFileThatWasJustCutKeepsItsBeginning) {
   }
 }
 
+TEST(HfsPlusDamage, ARenamedFolderKeepsWhatIsInIt) {
+  fixtures::HfsPlusVolume volume(1 << 20, "--block 512 --node 512 --clump 4096");
+  const auto name = [](int i) { return std::u16string(1 + i * 7 % 40, u'a' + i); };
+  {
+    const auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int i = 0; i < 12; ++i) {
+      root->CreateDirectory(name(i));
+      driver->LookupDirectory(u"/" + name(i))->CreateFile(u"file");
+    }
+  }
+  const Bytes before = volume.disk().Read(0, 2048);
+  for (uint64_t failing = 0; failing < 100; ++failing) {
+    SCOPED_TRACE(failing);
+    volume.disk().Write(0, before);
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, failing);
+    {
+      const auto driver = volume.Mount();
+      const auto root = driver->GetDirectoryObject(0);
+      for (int i = 0; i < 12; ++i) Try([&] { root->Rename(name(i), *root, name(23 - i)); });
+    }
+    volume.disk().Heal();
+    const auto driver = volume.Mount();
+    for (int i = 0; i < 12; ++i) {
+      int found = 0;
+      for (const int now : {i, 23 - i}) {
+        Try([&] {
+          driver->LookupDirectory(u"/" + name(now))->OpenFileByName(u"file");
+          ++found;
+        });
+      }
+      EXPECT_GT(found, 0) << i;
+    }
+  }
+}
+
 TEST_F(HfsPlusFailure, ForGoodLeavesAVolumeWithAJournalSound) {
   Prepare(12 << 20, "--journal");
   for (uint64_t failing = 0; failing < writes; failing += 1 + failing) {
