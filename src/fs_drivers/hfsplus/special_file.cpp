@@ -75,15 +75,15 @@ uint64_t SpecialFile::Grow(uint32_t unit) {
   const uint64_t clump = std::clamp(wish / least * least, least, std::max(least, kLargestGrowth));
   const auto granule = static_cast<uint32_t>(least / block_size);
 
-  if (!before_) before_ = extents_;
-  const uint32_t old_blocks = extents_.total();
+  const ExtentsDescriptorArray old = extents_;
+  if (!before_) before_ = old;
   if (!TryExtend(static_cast<uint32_t>(clump / block_size), granule) &&
       !TryExtend(granule, granule)) {
     MoveElsewhere(granule, granule);
   }
-  FillWithZeros(old_blocks);
-  StoreExtents(*before_);
-  return uint64_t{extents_.total() - old_blocks} * block_size;
+  FillWithZeros(old.total());
+  StoreExtents(old);
+  return uint64_t{extents_.total() - old.total()} * block_size;
 }
 
 // The file of further extents cannot have any itself.

@@ -46,10 +46,10 @@ class StagedBlocks {
     kHeader,   // of the volume
     kUsual,
     kLeading,  // tells of a new node what the old one does not yet
-    kRoot,    // what tells where a tree begins
-    kGiving,  // gave records to others; upper nodes first, by adding their distance from the root
+    kRoot,     // what tells where a tree begins
+    kGiving,   // gave records to others; upper nodes first, by adding their distance from the root
     kGaining = kGiving + 64,  // holds the new record of a moved file
-    kLosing,  // holds the old record of a file that has a new one
+    kLosing,                  // holds the old record of a file that has a new one
     kUnused,
   };
   void SetTurn(uint64_t position, size_t size, uint32_t turn);

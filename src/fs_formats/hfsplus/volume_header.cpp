@@ -61,8 +61,8 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
 bool ForbidsWriting(const VolumeHeader& header) {
   const uint32_t attributes = kAttributes.Get(&header[0]);
   if ((attributes & (kHardwareLock | kSoftwareLock)) != 0) return true;
-  const bool is_checked = (attributes & kUnmounted) != 0 &&
-                          kLastMountedVersion.Get(&header[0]) != kThisLibrary;
+  const bool is_checked =
+      (attributes & kUnmounted) != 0 && kLastMountedVersion.Get(&header[0]) != kThisLibrary;
   return (attributes & kInconsistent) != 0 && !is_checked;
 }
 

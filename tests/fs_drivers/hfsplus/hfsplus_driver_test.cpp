@@ -484,6 +484,21 @@ TEST(HfsPlusDriver, FragmentedFilesGrowAndShrink) {
   driver->Flush();
 }
 
+// A new file may take several nodes, each of them the next extent of the catalog.
+TEST(HfsPlusDriver, TheCatalogMayBeFragmented) {
+  HfsPlusVolume volume(1 << 20, "--block 512 --node 512 --clump 512");
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    for (int i = 0; i < 60; ++i) {
+      const auto file =
+          root->CreateFile(std::u16string(100, u'n') + Wide(std::to_string(i * 37 % 60)));
+      EXPECT_EQ(file->Write("content", 0, 7), 7u);
+    }
+  }
+  volume.Check();
+}
+
 TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
   HfsPlusVolume volume(3 << 20);
   {
