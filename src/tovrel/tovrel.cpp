@@ -5,11 +5,13 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <new>
 #include <string>
 
+#include "kernel/aligned_buffer.h"
 #include "platform/descriptor.h"
 #include "platform/last_error.h"
 #include "platform/paths.h"
@@ -100,6 +102,23 @@ uint32_t Transfer(const TovrelHandleBody& volume, uint64_t first, uint32_t count
   return kSuccess;
 }
 
+// The system's cache takes a write page by page; a host that is killed in between would leave half
+// a structure of a file system behind. Past the cache, all of it goes to the device.
+ssize_t WriteWhole(int file, const void* bytes, size_t size, off_t position) {
+  constexpr size_t kMostAtOnce = 4 << 20;
+  size = std::min(size, kMostAtOnce);
+  AlignedBuffer aligned(size);
+  std::memcpy(aligned.data(), bytes, size);
+  if (fcntl(file, F_SETFL, O_DIRECT) == 0) {
+    const ssize_t done = pwrite(file, aligned.data(), size, position);
+    const int error = errno;
+    fcntl(file, F_SETFL, 0);
+    errno = error;
+    if (done >= 0 || error != EINVAL) return done;
+  }
+  return pwrite(file, bytes, size, position);  // of an image on a file system that has no such way
+}
+
 uint32_t OpenByName(std::u16string_view name, TovrelHandle* result) {
   std::string path;
   struct stat info;
@@ -153,7 +172,11 @@ uint32_t tvWriteVolume(TovrelHandle volume, uint64_t first, uint32_t count, cons
   if (!volume->writable) return platform::ERROR_WRITE_PROTECT;
   if (!volume->alone && !Lock(*volume, F_WRLCK)) return platform::ERROR_SHARING_VIOLATION;
   volume->alone = true;
-  return Transfer(*volume, first, count, static_cast<const char*>(buffer), pwrite);
+  try {
+    return Transfer(*volume, first, count, static_cast<const char*>(buffer), WriteWhole);
+  } catch (const std::bad_alloc&) {
+    return platform::ERROR_NOT_ENOUGH_MEMORY;
+  }
 }
 
 uint32_t tvClose(TovrelHandle volume) {

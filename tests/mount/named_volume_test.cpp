@@ -1,8 +1,12 @@
 #include "mount/named_volume.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
+#include "kernel/aligned_buffer.h"
 #include "kernel/errors/status.h"
+#include "platform/descriptor.h"
 #include "tests/fixtures/disk_image.h"
 
 namespace {
@@ -63,6 +67,27 @@ TEST_F(NamedVolumeTest, WhoWritesIsAlone) {
   }
   EXPECT_EQ(Move(volume, IoOperation::kWrite, 0, 1), 0);
   EXPECT_EQ(Open(name), 32);
+}
+
+// The system's cache takes a write page by page, so a host that is killed would leave half of it.
+TEST_F(NamedVolumeTest, WritesGoPastTheSystemsCache) {
+  const platform::Descriptor file(open(image.path().c_str(), O_RDWR | O_DIRECT));
+  if (!file) GTEST_SKIP() << "the file system has no such way";
+  AlignedBuffer pages(8192);
+  ASSERT_EQ(pwrite(file.get(), pages.data(), pages.size(), 0), 8192);
+  void* const view = mmap(nullptr, pages.size(), PROT_READ, MAP_SHARED, file.get(), 0);
+  ASSERT_NE(view, MAP_FAILED);
+  const auto is_cached = [&] {
+    unsigned char cached[2] = {};
+    EXPECT_EQ(mincore(view, pages.size(), cached), 0);
+    return (cached[0] | cached[1]) & 1;
+  };
+  if (is_cached()) GTEST_SKIP() << "the file system is nothing but cache";
+
+  Volume volume(name);
+  EXPECT_EQ(Move(volume, IoOperation::kWrite, 0, 16), 0);
+  EXPECT_FALSE(is_cached());
+  munmap(view, pages.size());
 }
 
 }  // namespace
