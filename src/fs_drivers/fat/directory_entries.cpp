@@ -181,7 +181,10 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
   const bool at_end = end - first < needed;
   while (first + needed > count()) AddPage();
 
-  const bool new_end_mark = at_end && first + needed < count();
+  if (at_end && first + needed < count()) {
+    BeginChange(first + needed);
+    (*this)[first + needed][0] = entry::kEndOfDirectory;
+  }
   for (uint32_t i = 0; i < needed; ++i) {
     if (at_end && i + first > 0 && (first + i) % page_entries_ == 0) {
       BeginChange(first + i - 1);  // on the device, too, no entry stands behind the end
@@ -190,8 +193,6 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
     if (i == 0 || (first + i) % page_entries_ == 0) BeginChange(first + i);
     std::memcpy((*this)[first + i], &entries[i * kEntrySize], kEntrySize);
   }
-  if (new_end_mark) BeginChange(first + needed);
-  if (new_end_mark) (*this)[first + needed][0] = entry::kEndOfDirectory;
   return first + needed - 1;
 }
 
