@@ -234,6 +234,14 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
   log_.Remember(ref);
 }
 
+void CachedVolume::BeginChange() {
+  if (MustRestoreDevice()) WriteDirtyBlocks();
+  log_.Begin();
+}
+
+// The device may still lead to what a change had taken that was undone.
+bool CachedVolume::MustRestoreDevice() const { return undone_on_device_ && !log_.active(); }
+
 void CachedVolume::KeepChange() {
   log_.Keep();
   if (log_.active()) return;
@@ -242,7 +250,7 @@ void CachedVolume::KeepChange() {
 }
 
 void CachedVolume::UndoChange() noexcept {
-  log_.Undo(HighestRank());
+  undone_on_device_ |= log_.Undo(HighestRank());
   if (!log_.active()) releasing_.Clear();
 }
 
@@ -257,7 +265,7 @@ void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {
 }
 
 void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
-  if (released_.Overlaps(first, count)) WriteDirtyBlocks();
+  if (released_.Overlaps(first, count) || MustRestoreDevice()) WriteDirtyBlocks();
 }
 
 // --- Writing ------------------------------------------------------------------------------------
@@ -299,6 +307,7 @@ void CachedVolume::WriteDirtyBlocks() {
   for (const BlockRef& map : maps) attempts.Try([&] { StoreMap(map); });
   attempts.ThrowFailure();
   released_.Clear();
+  undone_on_device_ &= log_.active();
 }
 
 void CachedVolume::WriteUpToRank(uint64_t rank) {

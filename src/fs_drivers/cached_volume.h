@@ -89,7 +89,7 @@ class CachedVolume {
   // former bytes again. Changes nest.
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
-    log_.Begin();
+    BeginChange();
     try {
       if constexpr (std::is_void_v<decltype(steps())>) {
         steps();
@@ -199,6 +199,8 @@ class CachedVolume {
   void Erase(CachedBlock& block);
   void Release(CachedBlock& block) noexcept;
 
+  void BeginChange();
+  bool MustRestoreDevice() const;
   void KeepChange();
   void UndoChange() noexcept;
   uint64_t HighestRank() const;
@@ -228,9 +230,10 @@ class CachedVolume {
 
   std::map<uint64_t, std::unique_ptr<CachedBlock>> blocks_;  // by first sector
   std::list<CachedBlock*> used_;
-  std::list<CachedBlock*> idle_;  // nobody refers to them; longest unused first
-  uint64_t memory_ = 0;           // of all blocks
-  RangeSet released_;             // sectors that were given up since the last flush
-  RangeSet releasing_;            // likewise, by the present change
+  std::list<CachedBlock*> idle_;   // nobody refers to them; longest unused first
+  uint64_t memory_ = 0;            // of all blocks
+  RangeSet released_;              // sectors that were given up since the last flush
+  RangeSet releasing_;             // likewise, by the present change
+  bool undone_on_device_ = false;  // a change, and not all of it is back there as it was
   ChangeLog log_;
 };

@@ -38,11 +38,13 @@ void ChangeLog::Keep() {
 }
 
 // What has reached the device goes back in reverse: what came later leads to what came before.
-void ChangeLog::Undo(uint64_t top) noexcept {
+bool ChangeLog::Undo(uint64_t top) noexcept {
+  bool any_on_device = false;
   for (const auto& [sector, before] : changes_.back()) {
     CachedBlock& block = *before.block;
     std::ranges::copy(before.bytes, before.block.bytes().begin());
     const bool is_on_device = before.IsOnDevice();
+    any_on_device |= is_on_device;
     block.dirty = before.dirty || is_on_device;
     block.units_marked = false;
     block.awaited = before.awaited || is_on_device;
@@ -51,6 +53,7 @@ void ChangeLog::Undo(uint64_t top) noexcept {
   changes_.pop_back();
   if (!active()) step_ = 0;
   ++undone_;
+  return any_on_device;
 }
 
 ChangeLog::Before* ChangeLog::Find(const CachedBlock& block) {

@@ -37,8 +37,8 @@ class ChangeLog {
   void Begin() { changes_.emplace_back(); }
   void Remember(const BlockRef& block);
   void Keep();
-  // `top` is the highest rank of the volume's blocks.
-  void Undo(uint64_t top) noexcept;
+  // `top` is the highest rank of the volume's blocks. Answers whether any of it is on the device.
+  bool Undo(uint64_t top) noexcept;
 
   // As it was before the outermost change; null when no change has touched it.
   Before* Find(const CachedBlock& block);

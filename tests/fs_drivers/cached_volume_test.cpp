@@ -184,6 +184,23 @@ TEST_F(CachedVolumeTest, ChangesAreWholeOrUndone) {
   EXPECT_EQ(OnDisk(16), 0);
 }
 
+// Until then, the device may lead to what the next change takes.
+TEST_F(CachedVolumeTest, WhatWasUndoneGoesBackBeforeTheNextChange) {
+  Fill(4, 1, 1);
+  volume.FlushCache();
+  const auto failing = [&] {
+    volume.Change([&] {
+      Fill(4, 1, 2);
+      volume.StoreSteps();
+      throw Common::Error(Here(), file_errors::kDiskFull);
+    });
+  };
+  EXPECT_EQ(CodeOf(failing), file_errors::kDiskFull.code);
+  EXPECT_EQ(OnDisk(4), 2);
+  volume.Change([&] { Fill(8, 1, 3); });
+  EXPECT_EQ(OnDisk(4), 1);
+}
+
 // A name leads to an inode. Whichever write is the last, no state that must not be is on the disk.
 TEST_F(CachedVolumeTest, StepsReachTheDeviceInTheirOrder) {
   constexpr uint64_t kInode = 100, kName = 8;
