@@ -82,6 +82,7 @@ class Stream {
   uint64_t ResizeClusters(uint64_t size, WhenFull when_full);
   uint64_t RecordClusters() const;
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
+  bool AddPieces(Attribute first, uint64_t new_from);
   void StorePieces(Attribute first, uint64_t changed_from);
 
   NTFSDriver& driver_;

@@ -114,11 +114,27 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
     store_sizes();
     driver_.KeepOrder();
   }
-  file_.Together([&] { StorePieces(Attribute(first.data()), changed_from); });
-  if (is_in_pieces && is_longer) {
+  if (!is_longer || !AddPieces(Attribute(first.data()), changed_from)) {
+    file_.Together([&] { StorePieces(Attribute(first.data()), changed_from); });
+  }
+  if (is_longer && file_.PiecesOf(type_, name_).size() > 1) {
     driver_.KeepOrder();
     store_sizes();
   }
+}
+
+// When the last piece has no room for what is new: it stays as it is, and is on the device before
+// anything tells of those that follow it. Answers whether there are any.
+bool Stream::AddPieces(Attribute first, uint64_t new_from) {
+  const uint64_t last = file_.PiecesOf(type_, name_).back();
+  const uint32_t largest = file_.LargestAttribute();
+  if (last >= new_from || MakePieces(first, runs_.From(last), largest).size() == 1) return false;
+  file_.Store(file_.Find(type_, name_, last)->record);
+  driver_.KeepOrder();
+  file_.Together([&] {
+    for (const auto& piece : MakePieces(first, runs_.From(new_from), largest)) file_.AddPiece(piece);
+  });
+  return true;
 }
 
 void Stream::StorePieces(Attribute first, uint64_t changed_from) {

@@ -41,6 +41,18 @@ class NtfsDyingDevice : public NtfsVolume {
   void Flush() { root().control(*std::make_unique<DismountRequest>()); }
   void CreateFolder(const std::u16string& name) { root().create_dir(name, nullptr); }
   void CreateFile(const std::u16string& name) { delete root().create_file(name, true, nullptr); }
+  // So that a run of each lies between two of the other.
+  void AppendInTurn(const char16_t* one, const char16_t* other, int times) {
+    const std::unique_ptr<rio_file> files[] = {
+        std::unique_ptr<rio_file>(root().open_rw(one, true)),
+        std::unique_ptr<rio_file>(root().open_rw(other, true))};
+    const std::vector<uint8_t> cluster(512, 'x');
+    uint64_t done = 0;
+    for (int i = 0; i < 2 * times; ++i) {
+      files[i % 2]->seek_end(0);
+      files[i % 2]->write(cluster.data(), cluster.size(), done);
+    }
+  }
   void SetShortName(const std::u16string& name, const std::u16string& short_name) {
     SetShortNameRequest request;
     request.name = name;
@@ -66,6 +78,13 @@ class NtfsDyingDevice : public NtfsVolume {
       }
       const std::unique_ptr<rio_file> file(is_folder ? nullptr : folder.open_rw(name, true));
       ASSERT_TRUE(file || is_folder) << std::hex << folder.take_error().Code();
+      if (file && file->size() > 0) {
+        uint8_t byte;
+        uint64_t done = 0;
+        file->seek_end(-1);
+        file->read(&byte, 1, done);
+        EXPECT_EQ(done, 1) << WideToUtf8(name) << std::hex << file->take_error().Code();
+      }
       is_folder ? folder.remove_dir(name) : folder.delete_file(name);
       ASSERT_FALSE(folder.has_error()) << std::hex << folder.take_error().Code();
       if (!file) continue;
@@ -106,6 +125,17 @@ TEST_F(NtfsDyingDevice, AFileHasMoreNamesThanItsRecordHolds) {
         Flush();
         for (int i = 0; i < 6; ++i) root().delete_file(Long(i));
       });
+}
+
+TEST_F(NtfsDyingDevice, AFragmentedFileGetsAFurtherRecord) {
+  DieAnywhere(
+      512,
+      [&] {
+        CreateFile(u"one");
+        CreateFile(u"other");
+        AppendInTurn(u"one", u"other", 200);
+      },
+      [&] { AppendInTurn(u"one", u"other", 250); });
 }
 
 // The new records lie where only the MFT's own record tells.
