@@ -48,12 +48,14 @@ void FileSystemDriver::Close() noexcept {
     Flush();
   } catch (...) {
   }
+  writers_.clear();
   directories_.ForgetAll();
 }
 
 void FileSystemDriver::Flush() {
+  StoreClosedFiles();
   Attempts attempts;
-  for (FileObject* file : writers_) attempts.Try([&] { file->Flush(); });
+  for (const auto& file : writers_) attempts.Try([&] { file->Flush(); });
   attempts.Try([&] { FlushCache(); });
   attempts.ThrowFailure();
 }
@@ -78,6 +80,7 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::GetDirector
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FileSystemDriver::LookupDirectory(
     std::u16string_view path) {
+  StoreClosedFiles();  // else they would count as open
   const std::u16string_view whole = path.substr(std::min<size_t>(path.size(), 1));
 
   // Start from the deepest directory on the way that is known.
@@ -160,6 +163,21 @@ void FileSystemDriver::RemoveDirectory(std::u16string_view path) {
   parent->DeleteDirectory(entry.name);
 }
 
-void FileSystemDriver::AddWriter(FileObject& file) { writers_.push_front(&file); }
+void FileSystemDriver::AddWriter(std::shared_ptr<FileObject> file) {
+  writers_.remove(file);
+  writers_.push_front(std::move(file));
+}
 
-void FileSystemDriver::RemoveWriter(FileObject& file) { writers_.remove(&file); }
+void FileSystemDriver::StoreClosedFiles() noexcept {
+  std::erase_if(writers_, [](const std::shared_ptr<FileObject>& file) {
+    if (file->users.writers > 0) return false;
+    try {
+      file->Flush();
+      return true;
+    } catch (const Common::Error& error) {
+      return error.Is(file_errors::kReadOnly);  // then nothing has changed
+    } catch (...) {
+      return false;
+    }
+  });
+}

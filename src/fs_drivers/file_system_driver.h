@@ -105,9 +105,11 @@ class FileSystemDriver : public CachedVolume,
   // To be called when paths may have come to mean other directories.
   void ClearPathMap() { path_map_.clear(); }
 
-  // The files that are open for writing; Flush() flushes them.
-  void AddWriter(FileObject& file);
-  void RemoveWriter(FileObject& file);
+  // To be called when a file gets its first writer. Flush() flushes it from then on.
+  void AddWriter(std::shared_ptr<FileObject> file);
+  // To be called when one has lost its last writer. What cannot be stored now is tried again when
+  // the volume is next used, and told by Flush() if it still fails.
+  void StoreClosedFiles() noexcept;
 
  protected:
   explicit FileSystemDriver(const DriverVolume& volume, uint32_t block_extra_bytes = 0);
@@ -128,7 +130,8 @@ class FileSystemDriver : public CachedVolume,
   // "a/b" to its id, as it was spelled: folders may differ in letter case alone.
   std::map<std::u16string, uint64_t, std::less<>> path_map_;
   RecentObjects<DirectoryObject> directories_{8};
-  std::list<FileObject*> writers_;  // newest first
+  // Open for writing, or not stored since; newest first.
+  std::list<std::shared_ptr<FileObject>> writers_;
 };
 
 // FAT, NTFS and ReFS: the volume is drive "C:\".

@@ -164,6 +164,23 @@ TEST_F(PosixDriverTest, FilesAreSharedByThoseWhoAgree) {
   EXPECT_TRUE(driver->File(u"", u"x").bytes.empty());
 }
 
+TEST_F(PosixDriverTest, AFileThatCannotBeStoredWhenItClosesIsStoredLater) {
+  const auto folder = Folder(u"/");
+  auto writer = Own(folder->create_file(u"x", false, nullptr));
+  fixtures::MemoryFileObject& file = driver->File(u"", u"x");
+  file.broken = true;
+  writer = nullptr;
+  DismountRequest flush;
+  folder->control(flush);
+  EXPECT_EQ(TakeCode(*folder), file_errors::kDeviceBusy.code);
+  file.broken = false;
+  for (int i = 0; i < 2; ++i) {
+    folder->control(flush);
+    EXPECT_EQ(TakeCode(*folder), 0);
+    EXPECT_EQ(file.flushes, 1);
+  }
+}
+
 TEST_F(WindowsDriverTest, TheExactSpellingOfAPathWins) {
   driver->File(u"DATA/sub", u"file").bytes = {1};
   driver->File(u"data/SUB", u"file").bytes = {2};

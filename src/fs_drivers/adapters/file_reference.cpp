@@ -12,7 +12,7 @@ FileSystemDriver::FileReference::FileReference(std::shared_ptr<FileSystemDriver>
                                 : users.writers > 0 && (!share || users.exclusive > 0);
   if (refused) Fail(Here(), file_errors::kOpenFailed);
 
-  if (writable && users.writers == 0) driver_->AddWriter(*file_);
+  if (writable && users.writers == 0) driver_->AddWriter(file_);
   users.all += 1;
   users.writers += writable;
   users.exclusive += !share;
@@ -24,13 +24,7 @@ FileSystemDriver::FileReference::~FileReference() {
   users.all -= 1;
   users.writers -= writable_;
   users.exclusive -= !share_;
-  if (writable_ && users.writers == 0) {
-    driver_->RemoveWriter(*file_);
-    try {
-      file_->Flush();
-    } catch (...) {  // who must know calls flush() before
-    }
-  }
+  if (writable_ && users.writers == 0) driver_->StoreClosedFiles();
   file_ = nullptr;
 }
 
