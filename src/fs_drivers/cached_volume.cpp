@@ -226,10 +226,10 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
   BeginWriting(block.first);
   WaitForReleased(block.first, block.count);
   if (!block.is_allocation_map) {
-    const uint64_t rank = log_.step();
-    if (block.dirty && block.awaited && block.rank < rank) WriteUpToRank(block.rank);
+    const uint64_t turn = log_.step();
+    if (block.dirty && block.awaited && block.turn < turn) WriteUpToTurn(block.turn);
     if (!block.dirty) block.awaited = false;
-    block.rank = block.dirty ? std::max(block.rank, rank) : rank;
+    block.turn = block.dirty ? std::max(block.turn, turn) : turn;
   }
   log_.Remember(ref);
 }
@@ -250,14 +250,14 @@ void CachedVolume::KeepChange() {
 }
 
 void CachedVolume::UndoChange() noexcept {
-  undone_on_device_ |= log_.Undo(HighestRank());
+  undone_on_device_ |= log_.Undo(LastTurn());
   if (!log_.active()) releasing_.Clear();
 }
 
-uint64_t CachedVolume::HighestRank() const {
-  uint64_t highest = 0;
-  for (const auto& [sector, block] : blocks_) highest = std::max(highest, block->rank);
-  return highest;
+uint64_t CachedVolume::LastTurn() const {
+  uint64_t last = 0;
+  for (const auto& [sector, block] : blocks_) last = std::max(last, block->turn);
+  return last;
 }
 
 void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {
@@ -294,11 +294,11 @@ void CachedVolume::WriteDirtyBlocks() {
     } else if (!before) {
       images.push_back({BlockRef(block),
                         {block.memory.get(), block.size},
-                        block.rank,
+                        block.turn,
                         block.last_change,
                         nullptr});
     } else if (before->dirty && !before->IsOnDevice()) {
-      images.push_back({BlockRef(block), before->bytes, before->rank, before->last_change, before});
+      images.push_back({BlockRef(block), before->bytes, before->turn, before->last_change, before});
     }
   }
   MarkNewUnits();
@@ -310,13 +310,13 @@ void CachedVolume::WriteDirtyBlocks() {
   undone_on_device_ &= log_.active();
 }
 
-void CachedVolume::WriteUpToRank(uint64_t rank) {
+void CachedVolume::WriteUpToTurn(uint64_t turn) {
   std::vector<Image> images;
   for (const auto& [sector, block] : blocks_) {
-    if (!block->dirty || block->is_allocation_map || block->rank > rank) continue;
+    if (!block->dirty || block->is_allocation_map || block->turn > turn) continue;
     images.push_back({BlockRef(*block),
                       {block->memory.get(), block->size},
-                      block->rank,
+                      block->turn,
                       block->last_change,
                       nullptr});
   }
@@ -355,16 +355,16 @@ void CachedVolume::StoreMap(const BlockRef& map) {
 void CachedVolume::WriteInOrder(std::vector<Image> images) {
   constexpr size_t kMostAtOnce = 1 << 20;
   std::ranges::sort(images, {},
-                    [](const Image& image) { return std::pair(image.rank, image.last_change); });
+                    [](const Image& image) { return std::pair(image.turn, image.last_change); });
   Attempts attempts;
   for (size_t first = 0; first < images.size();) {
     size_t end = first + 1, size = images[first].bytes.size();
-    while (end < images.size() && images[end].rank == images[first].rank &&
+    while (end < images.size() && images[end].turn == images[first].turn &&
            images[end].block->first == images[end - 1].block->End() && size < kMostAtOnce) {
       size += images[end++].bytes.size();
     }
     attempts.Try([&] { Write(std::span(images).subspan(first, end - first)); });
-    if (end == images.size() || images[end].rank != images[first].rank) attempts.ThrowFailure();
+    if (end == images.size() || images[end].turn != images[first].turn) attempts.ThrowFailure();
     first = end;
   }
 }

@@ -118,10 +118,10 @@ class CachedVolume {
   void LeaveFirstStep() { log_.StepTo(1); }
   // To be called before things move from one block to another: whatever had to be on the device
   // before them in the old block has to be there before the new one, too.
-  void KeepOrderOfMoved() { log_.StepTo(HighestRank()); }
+  void KeepOrderOfMoved() { log_.StepTo(LastTurn()); }
 
   // Writes at once what has changed so far, the present change's steps as they are.
-  void StoreSteps() { WriteUpToRank(~uint64_t{0}); }
+  void StoreSteps() { WriteUpToTurn(~uint64_t{0}); }
 
   // To be called when nothing leads to these sectors any more.
   void ReleaseSectors(uint64_t first, uint64_t count);
@@ -182,7 +182,7 @@ class CachedVolume {
   struct Image {
     BlockRef block;
     std::span<const uint8_t> bytes;
-    uint64_t rank;
+    uint64_t turn;
     uint64_t last_change;
     ChangeLog::Before* before;  // that the bytes come from, if any
   };
@@ -203,9 +203,9 @@ class CachedVolume {
   bool MustRestoreDevice() const;
   void KeepChange();
   void UndoChange() noexcept;
-  uint64_t HighestRank() const;
+  uint64_t LastTurn() const;
   void WriteDirtyBlocks();
-  void WriteUpToRank(uint64_t rank);
+  void WriteUpToTurn(uint64_t turn);
   void MarkNewUnits();
   void StoreMap(const BlockRef& map);
   void WriteInOrder(std::vector<Image> images);

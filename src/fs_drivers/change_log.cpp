@@ -8,7 +8,7 @@ void ChangeLog::BeginStep(uint64_t first, uint64_t end) {
       CachedBlock& block = *i->second.block;
       if (block.is_allocation_map) continue;
       block.awaited = true;
-      step_ = std::max(step_, block.rank + 1);
+      step_ = std::max(step_, block.turn + 1);
     }
   }
 }
@@ -21,7 +21,7 @@ void ChangeLog::Remember(const BlockRef& ref) {
                                               {bytes.begin(), bytes.end()},
                                               block.dirty,
                                               block.awaited,
-                                              block.rank,
+                                              block.turn,
                                               block.last_change,
                                               block.writes,
                                               step_});
@@ -48,7 +48,7 @@ bool ChangeLog::Undo(uint64_t top) noexcept {
     block.dirty = before.dirty || is_on_device;
     block.units_marked = false;
     block.awaited = before.awaited || is_on_device;
-    block.rank = is_on_device ? top + 1 + (step_ - before.step) : before.rank;
+    block.turn = is_on_device ? top + 1 + (step_ - before.step) : before.turn;
   }
   changes_.pop_back();
   if (!active()) step_ = 0;

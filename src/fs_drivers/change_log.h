@@ -17,7 +17,7 @@ class ChangeLog {
     std::vector<uint8_t> bytes;
     bool dirty;
     bool awaited;
-    uint64_t rank;
+    uint64_t turn;
     uint64_t last_change;
     uint64_t writes;
     uint64_t step;  // in which it was changed first
@@ -28,16 +28,16 @@ class ChangeLog {
   bool active() const { return !changes_.empty(); }
   uint64_t undone() const { return undone_; }
 
-  // The rank that a block needs which is changed now.
+  // The turn of a block that is changed now.
   uint64_t step() const { return step_; }
   // It has to come after the blocks that start in [first, end).
   void BeginStep(uint64_t first, uint64_t end);
-  void StepTo(uint64_t rank) { step_ = std::max(step_, rank); }
+  void StepTo(uint64_t turn) { step_ = std::max(step_, turn); }
 
   void Begin() { changes_.emplace_back(); }
   void Remember(const BlockRef& block);
   void Keep();
-  // `top` is the highest rank of the volume's blocks. Answers whether any of it is on the device.
+  // `top` is the last turn of the volume's blocks. Answers whether any of it is on the device.
   bool Undo(uint64_t top) noexcept;
 
   // As it was before the outermost change; null when no change has touched it.

@@ -132,7 +132,8 @@ bool Stream::AddPieces(Attribute first, uint64_t new_from) {
   file_.Store(file_.Find(type_, name_, last)->record);
   driver_.KeepOrder();
   file_.Together([&] {
-    for (const auto& piece : MakePieces(first, runs_.From(new_from), largest)) file_.AddPiece(piece);
+    for (const auto& piece : MakePieces(first, runs_.From(new_from), largest))
+      file_.AddPiece(piece);
   });
   return true;
 }
