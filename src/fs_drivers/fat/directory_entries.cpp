@@ -88,7 +88,8 @@ DirectoryEntries::OptionalIndex DirectoryEntries::Find(std::u16string_view name)
   const std::u16string upper = ToUpper(name);
   for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
     const std::u16string long_name = GetLongName(*i);
-    if (!long_name.empty() && ToUpper(long_name) == upper) return i;
+    if (long_name.empty() || long_name.size() != upper.size()) continue;
+    if (ToUpper(long_name) == upper) return i;
   }
   return {};
 }
