@@ -96,7 +96,7 @@ class FileSystemDriver::DirectoryObject : public std::enable_shared_from_this<Di
   virtual void DeleteDirectory(std::u16string_view name) = 0;  // known to be empty and unused
   // `target` may be this directory. Never replaces an entry. After a failure the entry has its old
   // name alone. A device that dies meanwhile may keep both names; then either can be deleted and
-  // the other one stays whole, on FAT only when both are in one directory.
+  // the other one stays whole.
   virtual void Rename(std::u16string_view name, DirectoryObject& target,
                       std::u16string_view new_name) = 0;
 

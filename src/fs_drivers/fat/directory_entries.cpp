@@ -132,10 +132,8 @@ std::u16string DirectoryEntries::GetLongName(uint32_t index) {
 
 // --- Changing -----------------------------------------------------------------------------------
 
-bool DirectoryEntries::AreTogether(uint32_t index, uint32_t other) {
-  const uint32_t first =
-      std::min(index - CountLongNameEntries(index), other - CountLongNameEntries(other));
-  return first / page_entries_ == std::max(index, other) / page_entries_;
+bool DirectoryEntries::AreTogether(const Place& a, const Place& b) const {
+  return std::min(a.first, b.first) / page_entries_ == std::max(a.index, b.index) / page_entries_;
 }
 
 void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
@@ -146,11 +144,13 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
   for (const BlockRef& page : pages) page.MarkDirty();
 }
 
-uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced) {
+uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced,
+                               const Preparation& prepare) {
   if (name.size() > kLongestName) Fail(Here(), file_errors::kCreateFailed);
   const ShortNameBasis basis = MakeShortNameBasis(name);
   const uint32_t index = Insert(MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
-                                            MakeShortName(basis, replaced)));
+                                            MakeShortName(basis, replaced)),
+                                prepare);
   const int64_t now = CurrentTimeMilliseconds();
   SetTimes((*this)[index], {now, now, now});
   return index;
@@ -170,7 +170,8 @@ void DirectoryEntries::AddPage() {
   last_cluster_ = *cluster;
 }
 
-uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
+uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
+                                  const Preparation& prepare) {
   const auto needed = static_cast<uint32_t>(entries.size() / kEntrySize);
   // Deleted entries in a row, or what lies behind the last one in use.
   uint32_t first = 0, end = 0;
@@ -181,6 +182,7 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries) {
   }
   const bool at_end = end - first < needed;
   while (first + needed > count()) AddPage();
+  if (prepare) prepare({first, first + needed - 1});
 
   if (at_end && first + needed < count()) {
     BeginChange(first + needed);

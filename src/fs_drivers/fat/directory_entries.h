@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -41,15 +42,23 @@ class DirectoryEntries {
   OptionalIndex Find(const fat::ShortName& name);
   std::optional<fat::ShortName> FindLabel();
 
-  // Whether two entries, with their long names, reach the device in one write.
-  bool AreTogether(uint32_t index, uint32_t other);
-
   // To be called right before entries are changed through operator[].
   void BeginChange(uint32_t first, uint32_t count = 1);
 
+  // Where an entry lies with its long name in front of it.
+  struct Place {
+    uint32_t first;
+    uint32_t index;
+  };
+  Place PlaceOf(uint32_t index) { return {index - CountLongNameEntries(index), index}; }
+  // Whether two entries, with their long names, reach the device in one write.
+  bool AreTogether(const Place& a, const Place& b) const;
+
   // Makes an entry with its names and the present time; all else is 0. It may take the short name
-  // of `replaced`, which is to be deleted.
-  uint32_t Add(std::u16string_view name, OptionalIndex replaced = {});
+  // of `replaced`, which is to be deleted. `prepare` runs when its place is known and still free.
+  using Preparation = std::function<void(const Place&)>;
+  uint32_t Add(std::u16string_view name, OptionalIndex replaced = {},
+               const Preparation& prepare = {});
   // With the long name. Clusters stay as they are.
   void Delete(uint32_t index);
 
@@ -63,7 +72,7 @@ class DirectoryEntries {
   void AddPage();
   uint32_t CountLongNameEntries(uint32_t index);
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);
-  uint32_t Insert(const std::vector<uint8_t>& entries);
+  uint32_t Insert(const std::vector<uint8_t>& entries, const Preparation& prepare);
 
   FATDriver& driver_;
   const uint32_t first_cluster_;

@@ -5,6 +5,7 @@
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_file.h"
+#include "fs_drivers/fat/unfinished_move.h"
 
 namespace entry = fat::entry;
 
@@ -162,15 +163,10 @@ void FATDriver::FATDirectory::DeleteDirectory(std::u16string_view name) {
 }
 
 void FATDriver::FATDirectory::DeleteEntry(uint32_t index) {
-  const uint32_t cluster = entries_.GetFirstCluster(index);
-  // A device that died while an entry got another name may have kept both.
-  bool has_other_name = false;
-  for (auto i = entries_.NextVisible(0); i && !has_other_name; i = entries_.NextVisible(*i + 1)) {
-    has_other_name = i != index && entries_.GetFirstCluster(*i) == cluster;
-  }
   driver_.Change([&] {
+    const uint32_t cluster = entries_.GetFirstCluster(index);
     entries_.Delete(index);
-    if (!has_other_name) driver_.FreeChain(cluster);
+    driver_.FreeChain(cluster);
   });
 }
 
@@ -195,19 +191,24 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
       entries.BeginChange(1);
       driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
     }
-    const uint32_t added = target.entries_.Add(
-        new_name, stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt);
+    bool at_once = false;
+    const auto replaced = stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt;
+    const uint32_t added = target.entries_.Add(new_name, replaced, [&](const auto& place) {
+      const DirectoryEntries::Place present = entries_.PlaceOf(index);
+      at_once = stays && entries_.AreTogether(present, place);
+      if (at_once) return;
+      NoteMove(static_cast<FATDirectory&>(*driver_.GetDirectoryObject(0)).entries_,
+               {static_cast<uint32_t>(Id()), present}, {static_cast<uint32_t>(target.Id()), place});
+      driver_.KeepOrder();
+    });
     const uint8_t* from = entries_[index];
     uint8_t* to = target.entries_[added];
     entry::kAttributes.Set(to, entry::kAttributes.Get(from));
     std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
               to + entry::kCreationHundredths.offset);  // times, cluster and size
-
-    // Nothing counts the names of a chain, so there are two for no longer than one write takes.
-    const bool at_once = stays && entries_.AreTogether(index, added);
-    if (!at_once) driver_.StoreSteps();
+    if (!at_once) driver_.KeepOrder();
     entries_.Delete(index);
-    if (!at_once) driver_.StoreSteps();
+    if (!at_once) driver_.StoreSteps();  // the next move takes the note's place
     return added;
   });
   if (stays) MoveOpenFile(index, new_index);

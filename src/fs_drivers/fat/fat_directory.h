@@ -49,7 +49,7 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
     return (fat::entry::kAttributes.Get(entries_[index]) & fat::kDirectory) != 0;
   }
   uint32_t GetSubdirectory(uint32_t index);  // its id
-  void DeleteEntry(uint32_t index);  // with its clusters, unless another entry here has them
+  void DeleteEntry(uint32_t index);  // with its clusters
   std::shared_ptr<FATFile> OpenEntry(uint32_t index);
   void MoveOpenFile(uint32_t from, uint32_t to);
 

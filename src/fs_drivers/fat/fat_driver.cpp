@@ -4,6 +4,7 @@
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_directory.h"
+#include "fs_drivers/fat/unfinished_move.h"
 #include "fs_formats/fat/boot_sector.h"
 #include "kernel/text/code_page.h"
 #include "kernel/text/letter_case.h"
@@ -33,6 +34,7 @@ FATDriver::FATDriver(const DriverVolume& volume)
       shown_count_(volume.filter.bit_count) {
   SetUnits(layout_.cluster_size, layout_.DataStart());
   if (IsFat32()) ReadInfoSector(fat::boot_sector::kInfoSector.Get(volume.boot_sector.data()));
+  ReadThrough(FinishMoves(*this, volume));
 }
 
 FATDriver::~FATDriver() { Close(); }

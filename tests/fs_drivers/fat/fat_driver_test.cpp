@@ -86,8 +86,9 @@ class FatWidths : public testing::TestWithParam<Width> {
     EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 
     model.SaveTo(std::filesystem::path(volume.image.path()).parent_path() / "expected");
+    // The check refuses volumes that use their last cluster.
     EXPECT_TRUE(
-        volume.image.Run("mkdir seen && mcopy -s -i $img '::/*' seen && "
+        volume.image.Run("mkdir seen && MTOOLS_SKIP_CHECK=1 mcopy -s -i $img '::/*' seen && "
                          "diff -r -x '$big' expected seen && rm -r expected seen"))
         << volume.image.output();
   }
@@ -310,31 +311,45 @@ TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
   }
 }
 
-TEST_F(Fat, AFileThatKeptTwoNamesOutlivesOne) {
+// Else who goes on with the file through one of two names destroys what the other one leads to.
+TEST_F(Fat, WhatMovedWhenADeviceDiedHasOneName) {
   volume.Mount();
-  volume.root->create_dir(u"files", nullptr);
-  volume.Write("files/temporary", "content");
-  for (int i = 0; i < 20; ++i) volume.Write("files/a long name, " + std::to_string(i), "");
+  volume.root->create_dir(u"from", nullptr);
+  volume.root->create_dir(u"to", nullptr);
+  volume.root->create_dir(u"from/folder", nullptr);
+  volume.Write("from/file", "content");
+  volume.Write("from/folder/file", "content");
+  for (int i = 0; i < 20; ++i) volume.Write("from/a long name, " + std::to_string(i), "");
   volume.Unmount();
   ASSERT_TRUE(volume.image.Run("cp $img before"));
-  int twice = 0;
-  for (uint64_t last = 0; last < 10; ++last) {
-    SCOPED_TRACE(last);
-    ASSERT_TRUE(volume.image.Run("cp before $img"));
-    volume.Mount();
-    volume.disk->FailForGood(Fdisk::IoOperation::kWrite, last);
-    volume.root->move(u"files/temporary", u"files/the final name");
-    volume.Mount();
-    const bool is_final = volume.Read("files/the final name") == "content";
-    const bool is_temporary = volume.Read("files/temporary") == "content";
-    EXPECT_TRUE(is_final || is_temporary);
-    twice += is_final && is_temporary;
-    if (!is_final) continue;
-    volume.root->delete_file(u"files/temporary");
-    EXPECT_EQ(volume.Read("files/the final name"), "content");
-    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+
+  const struct {
+    const char* from;
+    const char* to;
+    const char* file;  // in there
+    const char* check;
+  } kMoves[] = {{"from/file", "from/a new name", "", kCheck},  // in another cluster
+                {"from/file", "to/a new name", "", kCheck},
+                {"from/file", "a new name", "", kCheck},
+                // The folder may already say that its parent is the new one.
+                {"from/folder", "to/folder", "/file", "fsck.fat -a $img || [ $? -eq 1 ]"}};
+  for (const auto& move : kMoves) {
+    for (uint64_t last = 0; last < 10; ++last) {
+      SCOPED_TRACE(testing::Message() << move.from << " to " << move.to << ", " << last);
+      ASSERT_TRUE(volume.image.Run("cp before $img"));
+      volume.Mount();
+      volume.disk->FailForGood(Fdisk::IoOperation::kWrite, last);
+      volume.root->move(Utf8ToWide(move.from), Utf8ToWide(move.to));
+      volume.Mount();
+      const std::string old_file = std::string(move.from) + move.file;
+      const std::string new_file = std::string(move.to) + move.file;
+      const bool moved = volume.Read(new_file) == "content";
+      EXPECT_NE(moved, volume.Read(old_file) == "content");
+      volume.Write(moved ? new_file : old_file, "changed");
+      volume.Unmount();
+      EXPECT_TRUE(volume.image.Run(move.check)) << volume.image.output();
+    }
   }
-  EXPECT_EQ(twice, 1) << "no more than one write apart";
 }
 
 TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
