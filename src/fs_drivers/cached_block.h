@@ -74,7 +74,6 @@ class CachedBlock {
   bool units_marked = false;  // all that the map has in use is so on the device
   bool dirty = false;
   uint64_t last_change = 0;  // each is later than all before, on the whole volume
-  uint64_t writes = 0;
   // A dirty block is written after those of earlier turns. It may get a later one, unless
   // others wait for it.
   uint64_t turn = 0;

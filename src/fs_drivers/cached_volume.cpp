@@ -235,12 +235,9 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
 }
 
 void CachedVolume::BeginChange() {
-  if (MustRestoreDevice()) WriteDirtyBlocks();
+  RestoreDevice();
   log_.Begin();
 }
-
-// The device may still lead to what a change had taken that was undone.
-bool CachedVolume::MustRestoreDevice() const { return undone_on_device_ && !log_.active(); }
 
 void CachedVolume::KeepChange() {
   log_.Keep();
@@ -250,8 +247,15 @@ void CachedVolume::KeepChange() {
 }
 
 void CachedVolume::UndoChange() noexcept {
-  undone_on_device_ |= log_.Undo(LastTurn());
+  log_.Undo();
   if (!log_.active()) releasing_.Clear();
+}
+
+// Before anything else is written: the device may still lead to what an undone change had taken.
+void CachedVolume::RestoreDevice() {
+  for (auto& writes = log_.undone_writes(); !writes.empty(); writes.pop_front()) {
+    StoreBlocks(writes.front().first, writes.front().bytes);
+  }
 }
 
 uint64_t CachedVolume::LastTurn() const {
@@ -265,7 +269,8 @@ void CachedVolume::ReleaseSectors(uint64_t first, uint64_t count) {
 }
 
 void CachedVolume::WaitForReleased(uint64_t first, uint64_t count) {
-  if (released_.Overlaps(first, count) || MustRestoreDevice()) WriteDirtyBlocks();
+  RestoreDevice();
+  if (released_.Overlaps(first, count)) WriteDirtyBlocks();
 }
 
 // --- Writing ------------------------------------------------------------------------------------
@@ -283,6 +288,7 @@ void CachedVolume::Sync() {
 }
 
 void CachedVolume::WriteDirtyBlocks() {
+  RestoreDevice();
   std::vector<Image> images;
   std::vector<BlockRef> maps;
   for (const auto& [sector, cached] : blocks_) {
@@ -297,7 +303,7 @@ void CachedVolume::WriteDirtyBlocks() {
                         block.turn,
                         block.last_change,
                         nullptr});
-    } else if (before->dirty && !before->IsOnDevice()) {
+    } else if (before->dirty) {
       images.push_back({BlockRef(block), before->bytes, before->turn, before->last_change, before});
     }
   }
@@ -307,10 +313,13 @@ void CachedVolume::WriteDirtyBlocks() {
   for (const BlockRef& map : maps) attempts.Try([&] { StoreMap(map); });
   attempts.ThrowFailure();
   released_.Clear();
-  undone_on_device_ &= log_.active();
 }
 
+// When a change is the first to write, the device gets what was there before it: undoing leads back
+// to that.
 void CachedVolume::WriteUpToTurn(uint64_t turn) {
+  if (log_.active() && !log_.has_written()) WriteDirtyBlocks();
+  RestoreDevice();
   std::vector<Image> images;
   for (const auto& [sector, block] : blocks_) {
     if (!block->dirty || block->is_allocation_map || block->turn > turn) continue;
@@ -349,7 +358,6 @@ void CachedVolume::MarkNewUnits() {
 void CachedVolume::StoreMap(const BlockRef& map) {
   StoreBlocks(map.first_sector(), map.bytes());
   map->dirty = false;
-  ++map->writes;
 }
 
 void CachedVolume::WriteInOrder(std::vector<Image> images) {
@@ -371,6 +379,7 @@ void CachedVolume::WriteInOrder(std::vector<Image> images) {
 
 void CachedVolume::Write(std::span<const Image> neighbours) {
   const uint64_t first = neighbours[0].block->first;
+  if (log_.active()) NoteWrite(neighbours);
   if (neighbours.size() == 1) {
     StoreBlocks(first, neighbours[0].bytes);
   } else {
@@ -381,13 +390,21 @@ void CachedVolume::Write(std::span<const Image> neighbours) {
     StoreBlocks(first, together);
   }
   for (const Image& image : neighbours) {
-    if (image.before) {
-      image.before->dirty = false;
-    } else {
-      image.block->dirty = false;
-      ++image.block->writes;
-    }
+    (image.before ? image.before->dirty : image.block->dirty) = false;
   }
+}
+
+// What the present change has not touched, or was there before it, stays when it is undone.
+void CachedVolume::NoteWrite(std::span<const Image> neighbours) {
+  const bool is_of_change = std::ranges::any_of(
+      neighbours, [&](const Image& image) { return !image.before && log_.Find(*image.block); });
+  if (!is_of_change) return;
+  ChangeLog::Overwritten overwritten{neighbours[0].block->first, {}, {}};
+  const uint64_t count = neighbours.back().block->End() - overwritten.first;
+  overwritten.bytes.resize(count * sector_size_);
+  ReadDevice(overwritten.bytes.data(), overwritten.first, count);
+  for (const Image& image : neighbours) overwritten.blocks.push_back(image.block);
+  log_.NoteWrite(std::move(overwritten));
 }
 
 void CachedVolume::StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) {

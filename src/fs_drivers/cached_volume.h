@@ -25,6 +25,8 @@
 //   are marked as such and need no KeepOrder().
 // - Sectors that an earlier change gave up (ReleaseSectors) are not written to while anything on
 //   the device still leads there.
+// - What an undone change had written goes back before anything else is written, the last write
+//   first: the device only passes states that it was in before.
 // - Blocks are otherwise written in the order of their last changes. Neighbours that were changed
 //   one after the other go out in one write, so a structure of several blocks is stored as one.
 //
@@ -200,9 +202,9 @@ class CachedVolume {
   void Release(CachedBlock& block) noexcept;
 
   void BeginChange();
-  bool MustRestoreDevice() const;
   void KeepChange();
   void UndoChange() noexcept;
+  void RestoreDevice();
   uint64_t LastTurn() const;
   void WriteDirtyBlocks();
   void WriteUpToTurn(uint64_t turn);
@@ -210,6 +212,7 @@ class CachedVolume {
   void StoreMap(const BlockRef& map);
   void WriteInOrder(std::vector<Image> images);
   void Write(std::span<const Image> neighbours);
+  void NoteWrite(std::span<const Image> neighbours);
 
   void BeginWriting(uint64_t sector);
   void ReadDevice(void* buffer, uint64_t first, uint64_t count);
@@ -230,10 +233,9 @@ class CachedVolume {
 
   std::map<uint64_t, std::unique_ptr<CachedBlock>> blocks_;  // by first sector
   std::list<CachedBlock*> used_;
-  std::list<CachedBlock*> idle_;   // nobody refers to them; longest unused first
-  uint64_t memory_ = 0;            // of all blocks
-  RangeSet released_;              // sectors that were given up since the last flush
-  RangeSet releasing_;             // likewise, by the present change
-  bool undone_on_device_ = false;  // a change, and not all of it is back there as it was
+  std::list<CachedBlock*> idle_;  // nobody refers to them; longest unused first
+  uint64_t memory_ = 0;           // of all blocks
+  RangeSet released_;             // sectors that were given up since the last flush
+  RangeSet releasing_;            // likewise, by the present change
   ChangeLog log_;
 };

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <vector>
 
@@ -19,10 +21,12 @@ class ChangeLog {
     bool awaited;
     uint64_t turn;
     uint64_t last_change;
-    uint64_t writes;
-    uint64_t step;  // in which it was changed first
-
-    bool IsOnDevice() const { return block->writes != writes; }  // or something newer
+  };
+  // What the device held where a change then wrote.
+  struct Overwritten {
+    uint64_t first;  // sector
+    std::vector<uint8_t> bytes;
+    std::vector<BlockRef> blocks;  // that were written there, until that is undone
   };
 
   bool active() const { return !changes_.empty(); }
@@ -34,11 +38,15 @@ class ChangeLog {
   void BeginStep(uint64_t first, uint64_t end);
   void StepTo(uint64_t turn) { step_ = std::max(step_, turn); }
 
-  void Begin() { changes_.emplace_back(); }
+  void Begin() { changes_.push_back({{}, writes_.size()}); }
   void Remember(const BlockRef& block);
   void Keep();
-  // `top` is the last turn of the volume's blocks. Answers whether any of it is on the device.
-  bool Undo(uint64_t top) noexcept;
+  void Undo() noexcept;
+
+  bool has_written() const { return !writes_.empty(); }
+  void NoteWrite(Overwritten before) { writes_.push_front(std::move(before)); }
+  // What undone changes have written, in the order in which it goes back.
+  std::list<Overwritten>& undone_writes() { return undone_writes_; }
 
   // As it was before the outermost change; null when no change has touched it.
   Before* Find(const CachedBlock& block);
@@ -46,7 +54,14 @@ class ChangeLog {
  private:
   using Images = std::map<uint64_t, Before>;  // by first sector
 
-  std::vector<Images> changes_;  // outermost first
+  struct Change {
+    Images images;
+    size_t earlier_writes;
+  };
+
+  std::vector<Change> changes_;    // outermost first
+  std::list<Overwritten> writes_;  // last first
+  std::list<Overwritten> undone_writes_;
   uint64_t step_ = 0;
   uint64_t undone_ = 0;
 };

@@ -201,6 +201,32 @@ TEST_F(CachedVolumeTest, WhatWasUndoneGoesBackBeforeTheNextChange) {
   EXPECT_EQ(OnDisk(4), 1);
 }
 
+// Neither of the two blocks could go first: each state on the device is one that was there before.
+TEST_F(CachedVolumeTest, WhatWasUndoneGoesBackTheWayItCame) {
+  using State = std::pair<uint8_t, uint8_t>;
+  const std::vector<State> states = {{0, 0}, {1, 0}, {1, 1}, {2, 1}};
+  Fill(0, 1, 1);  // the volume takes writes
+  for (uint64_t last = 0; last < 4; ++last) {
+    const auto failing = [&] {
+      volume.Change([&] {
+        for (const auto& [one, other] : states) {
+          Fill(4, 1, one);
+          Fill(8, 1, other);
+          volume.StoreSteps();
+        }
+        throw Common::Error(Here(), file_errors::kDiskFull);
+      });
+    };
+    EXPECT_EQ(CodeOf(failing), file_errors::kDiskFull.code);
+    disk.FailForGood(Fdisk::IoOperation::kWrite, last);
+    CodeOf([&] { volume.FlushCache(); });
+    EXPECT_THAT(states, testing::Contains(State(OnDisk(4), OnDisk(8)))) << last;
+    disk.Heal();
+    volume.FlushCache();
+    EXPECT_EQ(State(OnDisk(4), OnDisk(8)), State(0, 0));
+  }
+}
+
 // A name leads to an inode. Whichever write is the last, no state that must not be is on the disk.
 TEST_F(CachedVolumeTest, StepsReachTheDeviceInTheirOrder) {
   constexpr uint64_t kInode = 100, kName = 8;
