@@ -190,6 +190,11 @@ TEST(NtfsFormat, AttributeLists) {
   damaged = value;
   damaged[0] = 0x90;  // out of order
   EXPECT_FALSE(ParseAttributeList(damaged));
+
+  EXPECT_EQ(ParseAttributeList(*DropFromAttributeList(value, std::span(entries).first(1))),
+            std::vector(1, entries[0]));
+  EXPECT_FALSE(DropFromAttributeList(value, std::span(entries).last(1)));
+  EXPECT_FALSE(DropFromAttributeList(value, std::vector{entries[0], entries[0]}));
 }
 
 TEST(NtfsFormat, AttributesInARecord) {

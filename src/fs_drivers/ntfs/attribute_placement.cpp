@@ -272,7 +272,8 @@ void BaseFileRecord::Arranged() {
 }
 
 // A list in clusters is replaced by another one there: it holds until the first record leads to the
-// new one. On a full volume it is overwritten, but only by a shorter one: who deletes gets through.
+// new one. On a full volume, one that only loses entries does so where it is: who deletes gets
+// through.
 void BaseFileRecord::StoreList(std::span<const uint8_t> value) {
   Stream& list = Require(AttributeType::kAttributeList);
   const Place place = *Find(AttributeType::kAttributeList, {});
@@ -280,10 +281,11 @@ void BaseFileRecord::StoreList(std::span<const uint8_t> value) {
                           ? std::nullopt
                           : PutIntoClusters(AttributeType::kAttributeList, {}, value);
   if (!record) {
-    if (!place.attribute.resident() && value.size() >= list.GetSize()) {
-      Fail(Here(), file_errors::kDiskFull);
-    }
-    return list.SetValue(value);
+    if (place.attribute.resident()) return list.SetValue(value);
+    const auto shorter = DropFromAttributeList(list.ReadAll(kLargestList), *list_);
+    if (!shorter) Fail(Here(), file_errors::kDiskFull);
+    WaitForBlocks();
+    return list.SetValue(*shorter);
   }
   const std::span<const uint8_t> present = place.attribute.record();
   std::vector<uint8_t> old(present.begin(), present.end());

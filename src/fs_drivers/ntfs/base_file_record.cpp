@@ -366,7 +366,9 @@ void BaseFileRecord::RemoveFileName(std::span<const uint8_t> value) {
   if (!place || LinkCount() == 0) Fail(Here(), file_errors::kFileCorrupted);
   Together([&] {
     RemoveAt(*place);
-    SetLinkCount(LinkCount() - 1);
+    // An interrupted change may have left too many.
+    const size_t names = NamesOf(AttributeType::kFileName).size();
+    SetLinkCount(std::min<size_t>(LinkCount() - 1, names));
   });
 }
 

@@ -19,6 +19,7 @@ constexpr Field<uint64_t> kFirstVcn{0x08};
 constexpr Field<uint64_t> kReference{0x10};
 constexpr Field<uint16_t> kId{0x18};
 constexpr size_t kHeader = 0x1a;
+constexpr size_t kLongest = 0xfff8;
 
 }  // namespace
 
@@ -65,6 +66,30 @@ std::vector<uint8_t> MakeAttributeList(std::span<const AttributeListEntry> entri
     std::memcpy(bytes + kHeader, entry.name.data(), 2 * entry.name.size());
   }
   return value;
+}
+
+std::optional<std::vector<uint8_t>> DropFromAttributeList(
+    std::span<const uint8_t> value, std::span<const AttributeListEntry> kept) {
+  const auto entries = ParseAttributeList(value);
+  if (!entries) return std::nullopt;
+  std::vector<uint8_t> result(value.begin(), value.end());
+  size_t offset = 0, last = 0, end = 0;  // of the last one that stays
+  for (const AttributeListEntry& entry : *entries) {
+    const size_t length = kLength.Get(&value[offset]);
+    if (!kept.empty() && entry == kept.front()) {
+      if (offset - last > kLongest) return std::nullopt;
+      if (offset > end) kLength.Set(&result[last], offset - last);
+      last = offset;
+      end = offset + length;
+      kept = kept.subspan(1);
+    } else if (offset == 0) {
+      return std::nullopt;
+    }
+    offset += length;
+  }
+  if (!kept.empty()) return std::nullopt;
+  result.resize(end);
+  return result;
 }
 
 }  // namespace ntfs

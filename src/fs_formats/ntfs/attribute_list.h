@@ -27,4 +27,10 @@ std::optional<std::vector<AttributeListEntry>> ParseAttributeList(std::span<cons
 
 std::vector<uint8_t> MakeAttributeList(std::span<const AttributeListEntry> entries);
 
+// A list without those of its entries that are not in `kept`, each of which goes into the length of
+// the one before it: all others stay where they are. Half of that written is a list, too. Nothing
+// when that cannot be, as `kept` holds others or the first one goes.
+std::optional<std::vector<uint8_t>> DropFromAttributeList(std::span<const uint8_t> value,
+                                                          std::span<const AttributeListEntry> kept);
+
 }  // namespace ntfs

@@ -138,6 +138,31 @@ TEST_F(NtfsDyingDevice, AFragmentedFileGetsAFurtherRecord) {
       [&] { AppendInTurn(u"one", u"other", 250); });
 }
 
+// Its attribute list takes several clusters, and finds no others.
+TEST_F(NtfsDyingDevice, AFileLosesNamesAndContentsOnAFullVolume) {
+  const auto older = [&] {
+    CreateFile(u"file");
+    CreateFile(u"other");
+    AppendInTurn(u"file", u"other", 500);
+    for (int i = 0; i < 30; ++i) root().hard_link(Long(i), u"file");
+    Write(u"the rest", kSize);
+    ASSERT_EQ(root().free_space().free, 0);
+  };
+  const auto steps = [&] {
+    for (int i = 0; i < 30; i += 5) root().delete_file(Long(i));
+    const std::unique_ptr<rio_file> file(root().open_rw(u"file", true));
+    ASSERT_TRUE(file);
+    file->set_size(200 * 512);
+    file->flush();
+  };
+  DieAnywhere(512, older, steps);
+
+  Make(kSize, 512);
+  older();
+  steps();
+  ExpectSound();
+}
+
 // The new records lie where only the MFT's own record tells.
 TEST_F(NtfsDyingDevice, TheMftGrows) {
   const auto create = [&](const char16_t* name, int from, int to) {
