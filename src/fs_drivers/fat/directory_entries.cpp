@@ -186,11 +186,12 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
 
   if (at_end && first + needed < count()) {
     BeginChange(first + needed);
-    (*this)[first + needed][0] = entry::kEndOfDirectory;
+    std::fill_n((*this)[first + needed], kEntrySize, entry::kEndOfDirectory);
   }
   for (uint32_t i = 0; i < needed; ++i) {
-    if (at_end && i + first > 0 && (first + i) % page_entries_ == 0) {
-      BeginChange(first + i - 1);  // on the device, too, no entry stands behind the end
+    if ((at_end || i > 0) && first + i > 0 && (first + i) % page_entries_ == 0) {
+      // On the device, too, no entry stands behind the end, or without its long name.
+      BeginChange(first + i - 1);
       driver_.KeepOrder();
     }
     if (i == 0 || (first + i) % page_entries_ == 0) BeginChange(first + i);

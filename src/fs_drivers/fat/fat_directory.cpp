@@ -199,7 +199,7 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
       if (at_once) return;
       NoteMove(static_cast<FATDirectory&>(*driver_.GetDirectoryObject(0)).entries_,
                {static_cast<uint32_t>(Id()), present}, {static_cast<uint32_t>(target.Id()), place});
-      driver_.KeepOrder();
+      driver_.StoreSteps();  // also the folders on the way to the new name
     });
     const uint8_t* from = entries_[index];
     uint8_t* to = target.entries_[added];

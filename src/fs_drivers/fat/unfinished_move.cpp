@@ -18,8 +18,8 @@ constexpr Field<uint16_t> kToIndex{18};
 constexpr Field<uint32_t> kMarkField{28};
 
 bool IsNote(const uint8_t* data) {
-  return (data[0] == entry::kDeleted || data[0] == entry::kEndOfDirectory) &&
-         entry::kAttributes.Get(data) == fat::kLongName && kMarkField.Get(data) == kMark;
+  return data[0] == entry::kDeleted && entry::kAttributes.Get(data) == fat::kLongName &&
+         kMarkField.Get(data) == kMark;
 }
 
 class FinishedMoves final : public resizer::BlockRemapDisk {
