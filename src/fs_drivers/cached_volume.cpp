@@ -384,6 +384,7 @@ void CachedVolume::Write(std::span<const Image> neighbours) {
     StoreBlocks(first, neighbours[0].bytes);
   } else {
     std::vector<uint8_t> together;
+    together.reserve((neighbours.back().block->End() - first) * sector_size_);
     for (const Image& image : neighbours) {
       together.insert(together.end(), image.bytes.begin(), image.bytes.end());
     }

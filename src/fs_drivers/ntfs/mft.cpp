@@ -121,12 +121,17 @@ Mft::New Mft::TakeFree() {
 }
 
 Mft::New Mft::Format(uint64_t number, uint16_t sequence) {
-  New fresh{number, std::vector<uint8_t>(record_size_)};
-  const FileRecord like = file_->header();
-  FileRecord::Format(fresh.bytes, number, std::max<uint16_t>(sequence, 1), &like);
-  StoreLe<uint16_t>(fresh.bytes.data() + update_sequence::kOffset.Get(fresh.bytes.data()), 1);
+  New fresh{number, EmptyRecord(number, sequence)};
   Write(number, fresh.bytes);
   return fresh;
+}
+
+std::vector<uint8_t> Mft::EmptyRecord(uint64_t number, uint16_t sequence) {
+  std::vector<uint8_t> record(record_size_);
+  const FileRecord like = file_->header();
+  FileRecord::Format(record, number, std::max<uint16_t>(sequence, 1), &like);
+  StoreLe<uint16_t>(record.data() + update_sequence::kOffset.Get(record.data()), 1);
+  return record;
 }
 
 void Mft::Grow() {
@@ -146,10 +151,17 @@ void Mft::Grow() {
     bits.WriteAll(zeros.data(), old_size, zeros.size());
   }
   data_->SetSize(size);
+  std::vector<uint8_t> records;
   for (uint64_t number = old_count; number < count; ++number) {
-    New fresh = Format(number, 1);
-    file_record::kFlags.Set(fresh.bytes.data(), 0);
-    Write(number, fresh.bytes);
+    std::vector<uint8_t> record = EmptyRecord(number, 1);
+    file_record::kFlags.Set(record.data(), 0);
+    AddUpdateSequence(record);
+    records.insert(records.end(), record.begin(), record.end());
+  }
+  data_->WriteAll(records.data(), old_count * record_size_, records.size());
+  for (uint64_t number = old_count; number < count; ++number) {
+    const uint64_t offset = (number - old_count) * record_size_;
+    WriteMirror(number, std::span(records).subspan(offset, record_size_));
   }
   // Later changes count on the new records being found.
   driver_.StoreSteps();

@@ -46,6 +46,7 @@ class Mft {
   void WriteMirror(uint64_t number, std::span<const uint8_t> protected_record);
   New TakeFree();
   New Format(uint64_t number, uint16_t sequence);
+  std::vector<uint8_t> EmptyRecord(uint64_t number, uint16_t sequence);
   void Grow();
 
   NTFSDriver& driver_;
