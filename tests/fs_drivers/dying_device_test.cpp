@@ -32,9 +32,9 @@ const Format kFormats[] = {
      "e2fsck -fy $img || [ $? -eq 1 ]"},
     {"Ntfs", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 4096 $img", "ntfsfix $img"},
     {"Ntfs512", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 512 $img", "ntfsfix $img"},
-    {"Ntfs1024", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 1024 $img",
-     "ntfsfix $img"},
-    {"HfsPlus", 3 << 20, HFSPLUS "format $img --block 512 --clump 8192", "true"},
+    {"Ntfs1024", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 1024 $img", "ntfsfix $img"},
+    {"HfsPlus", 3 << 20, HFSPLUS "format $img --block 512 --clump 8192",
+     HFSPLUS "check $img --killed"},
     {"HfsPlusJournal", 4 << 20, HFSPLUS "format $img --block 512 --clump 8192 --journal 524288",
      "true"},
 };

@@ -45,6 +45,26 @@ void AllocationFile::ReadBitmap() {
   for (const Extent& blocks : metadata_.ReservedBlocks()) free_space.Remove(blocks);
   for (const Extent& blocks : released_) free_space.Remove(blocks);
   free_space_ = std::move(free_space);
+  reserve_ = {};
+  FillReserve();
+}
+
+uint32_t AllocationFile::Reserve() const {
+  constexpr uint32_t kMost = 4 << 20;  // bytes
+  if (metadata_.HasJournal()) return 0;
+  return std::min(kMost / metadata_.block_size(), metadata_.total_blocks() / 64);
+}
+
+// In whole nodes, or most of them.
+void AllocationFile::FillReserve() {
+  const uint32_t granule = std::max(8192 / metadata_.block_size(), 1u);
+  while (reserve_.total() + granule <= Reserve()) {
+    const uint32_t more = (Reserve() - reserve_.total()) / granule * granule;
+    const std::optional<Extent> blocks = free_space_->Choose(more, 0, granule);
+    if (!blocks) return;
+    free_space_->Remove(*blocks);
+    reserve_.Add(*blocks);
+  }
 }
 
 bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule) {
@@ -70,6 +90,19 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
   }
   StoreCounts(free_blocks());
   return true;
+}
+
+std::optional<Extent> AllocationFile::Lend(uint32_t count, uint32_t granule) {
+  FreeSpace& usual = free_space();
+  for (FreeSpace* space : {&reserve_, &usual}) {
+    const std::optional<Extent> blocks = space->Choose(count, 0, granule);
+    if (!blocks) continue;
+    released_.push_back(*blocks);
+    released_blocks_ += blocks->count;
+    space->Remove(*blocks);
+    return blocks;
+  }
+  return std::nullopt;
 }
 
 void AllocationFile::Finish() {
@@ -103,6 +136,7 @@ void AllocationFile::Reuse() {
   for (const Extent& extent : released) space->Add(extent);
   for (const Extent& extent : metadata_.ReservedBlocks()) space->Remove(extent);
   free_space_ = std::move(space);
+  FillReserve();
 }
 
 void AllocationFile::Undo() {
@@ -126,8 +160,8 @@ void AllocationFile::Mark(Extent blocks, bool used) {
   metadata_.allocation_file().Write(first, bytes);
 }
 
-void AllocationFile::StoreCounts(uint32_t free_blocks) {
-  volume_header::kFreeBlocks.Set(&metadata_.header[0], free_blocks);
+void AllocationFile::StoreCounts(uint32_t free_for_files) {
+  volume_header::kFreeBlocks.Set(&metadata_.header[0], free_for_files + reserve_.total());
   volume_header::kNextAllocation.Set(&metadata_.header[0], free_space().FirstFree());
 }
 

@@ -17,6 +17,9 @@ class AllocationFile {
  public:
   explicit AllocationFile(HFSPlusMetadata& metadata) : metadata_(metadata) {}
 
+  // Without a journal, some free blocks are never given to files, so that Lend() has some.
+  uint32_t Reserve() const;
+  // All others.
   uint32_t free_blocks() { return free_space().total() + released_blocks_; }
   // Whether so many can only be had once the volume was stored.
   bool MustStoreFor(uint64_t count) { return released_blocks_ > 0 && count > free_space().total(); }
@@ -29,6 +32,12 @@ class AllocationFile {
     freed_.insert(freed_.end(), blocks.begin(), blocks.end());
   }
 
+  // For what is needed only until the volume was stored: up to `count` blocks, a multiple of
+  // `granule`. Nothing when no free run is long enough.
+  std::optional<Extent> Lend(uint32_t count, uint32_t granule);
+  // Of these many, files cannot take any.
+  uint32_t lendable() const { return reserve_.total(); }
+
   // End a change.
   void Finish();
   void Accept();
@@ -40,14 +49,16 @@ class AllocationFile {
  private:
   FreeSpace& free_space();  // read when it is first asked for
   void ReadBitmap();
+  void FillReserve();
   void Mark(Extent blocks, bool used);
-  void StoreCounts(uint32_t free_blocks);
+  void StoreCounts(uint32_t free_for_files);
 
   HFSPlusMetadata& metadata_;
   std::optional<FreeSpace> free_space_;
+  FreeSpace reserve_;
   bool changed_ = false;          // by the present change
   std::vector<Extent> freed_;     // likewise
-  std::vector<Extent> released_;  // by changes that are not stored yet
+  std::vector<Extent> released_;  // by changes that are not stored yet; and what was lent
   uint32_t released_blocks_ = 0;
 };
 

@@ -142,7 +142,9 @@ void HFSPlusDriver::Control(control_request& request) {
 i_dir::space HFSPlusDriver::GetSpaceInfo() {
   const VolumeHeader& header = metadata_->header;
   const uint64_t block_size = metadata_->block_size();
-  const uint64_t free_space = kFreeBlocks.Get(&header[0]) * block_size;
+  const uint32_t free_blocks = kFreeBlocks.Get(&header[0]);
+  const uint64_t free_space =
+      (free_blocks - std::min(free_blocks, metadata_->allocation().Reserve())) * block_size;
   return {metadata_->total_blocks() * block_size, free_space, free_space};
 }
 

@@ -84,35 +84,57 @@ void HFSPlusMetadata::StoreChanges() {
     return;
   }
   volume_header::kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
-  StageCopy();
-  StageHeader(0);
-  if (!journal_.log) return blocks_.Store();
-  if (journal_.log->Write(blocks_.changes())) {
+  StageHeaders(header, 0);
+  if (journal_.log && journal_.log->Write(blocks_.changes())) {
     blocks_.Store();
     return journal_.log->Clear();
   }
   // Too much for the journal, so the volume must tell that it may be unsound.
-  StageHeader(volume_header::kInconsistent);
+  if (journal_.log) StageHeaders(header, volume_header::kInconsistent);
+  LeadToCopies();
   blocks_.Store();
-  journal_.log->Clear();
-  StageHeader(0);
+  if (journal_.log) journal_.log->Clear();
+  StageHeaders(header, 0);
   blocks_.Store();
 }
 
-// Others find the volume's own files by the header's copy when the header is lost.
-void HFSPlusMetadata::StageCopy() {
+// The header leads to copies of all changed nodes until these are where they belong: so they count
+// at once, and the trees are sound at any time. Where there is no room for copies, the order in
+// which blocks are stored has to do.
+void HFSPlusMetadata::LeadToCopies() {
+  const VolumeHeader before = header;
+  std::optional<VolumeHeader> leading;
+  try {
+    const uint64_t size = extents_file_.size();
+    // The last one tells of the others' further extents.
+    for (SpecialFile* file : {&attributes_file_, &catalog_file_, &extents_file_}) {
+      if (!file->empty()) file->StoreCopies(TreeFile(*file).node_size());
+    }
+    if (extents_file_.size() == size) leading = header;
+  } catch (...) {
+  }
+  Undo(before);
+  if (!leading) return;
+  StageHeaders(*leading, journal_.log ? volume_header::kInconsistent : 0);
+  for (const uint64_t position : {volume_header::kPosition, CopyPosition()}) {
+    VolumeHeader staged;
+    blocks_.Read(position, staged);
+    blocks_.StoreNow(position, staged);
+  }
+}
+
+void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, uint32_t further_attributes) {
+  // Others find the volume's own files by the header's copy when the header is lost.
   VolumeHeader copy;
   blocks_.Read(CopyPosition(), copy);
-  const auto forks = std::span(header).subspan(volume_header::kAllocationFork);
+  const auto forks = std::span(now).subspan(volume_header::kAllocationFork);
   const auto copied = std::span(copy).subspan(volume_header::kAllocationFork);
-  if (std::ranges::equal(forks, copied)) return;
-  std::ranges::copy(forks, copied.begin());
-  blocks_.Write(CopyPosition(), copy);
-}
-
-void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
-  VolumeHeader staged = header;
-  const uint32_t attributes = volume_header::kAttributes.Get(&header[0]) | further_attributes;
+  if (!std::ranges::equal(forks, copied)) {
+    std::ranges::copy(forks, copied.begin());
+    blocks_.Write(CopyPosition(), copy);
+  }
+  VolumeHeader staged = now;
+  const uint32_t attributes = volume_header::kAttributes.Get(&now[0]) | further_attributes;
   volume_header::kAttributes.Set(&staged[0], attributes);
   blocks_.Write(volume_header::kPosition, staged);
   blocks_.SetTurn(volume_header::kPosition, staged.size(),
@@ -123,10 +145,9 @@ void HFSPlusMetadata::StageHeader(uint32_t further_attributes) {
 // The change has happened, so whoever flushes hears of a failure.
 void HFSPlusMetadata::StoreWhenNeeded() {
   const uint64_t most = HasJournal() ? journal_.log->Capacity() / 4 : kMostHeldBack;
-  const bool is_much =
-      blocks_.changes().size() * blocks_.UnitBytes() >= std::min(most, kMostHeldBack);
-  const bool has_order = blocks_.HasMoves() && !HasJournal();
-  if (!is_much && !has_order) return;
+  const uint64_t size = blocks_.changes().size() * blocks_.UnitBytes();
+  const bool has_room = HasJournal() || 2 * size <= uint64_t{allocation_.lendable()} * block_size();
+  if (size < std::min(most, kMostHeldBack) && (has_room || !blocks_.HasMoves())) return;
   try {
     Store();
   } catch (const Common::Error&) {

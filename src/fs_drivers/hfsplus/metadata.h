@@ -91,8 +91,8 @@ class HFSPlusMetadata {
   uint64_t CopyPosition() const {
     return volume_.SectorCount() * volume_.SectorSize() - volume_header::kPosition;
   }
-  void StageCopy();
-  void StageHeader(uint32_t further_attributes);
+  void LeadToCopies();
+  void StageHeaders(const VolumeHeader& now, uint32_t further_attributes);
 
   CachedVolume& volume_;
   const bool was_left_in_change_;

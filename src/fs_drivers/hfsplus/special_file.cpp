@@ -142,6 +142,64 @@ void SpecialFile::StoreExtents(const ExtentsDescriptorArray& before) {
   }
 }
 
+void SpecialFile::StoreCopies(uint32_t unit) {
+  const uint64_t block_size = metadata_.block_size();
+  const auto granule = static_cast<uint32_t>(std::max<uint64_t>(unit / block_size, 1));
+  ExtentsDescriptorArray mixed;
+  const auto keep_until = [&](uint32_t block) {
+    while (mixed.total() < block) {
+      Extent same = *extents_.Map(mixed.total());
+      same.count = std::min(same.count, block - mixed.total());
+      mixed.Append(same);
+    }
+  };
+  for (const Extent& changed : FindChanges(granule)) {
+    keep_until(changed.start);
+    while (mixed.total() < changed.End()) {
+      const auto more = static_cast<uint32_t>(changed.End() - mixed.total());
+      const std::optional<Extent> room = metadata_.allocation().Lend(more, granule);
+      if (!room) Fail(Here(), file_errors::kDiskFull);
+      std::vector<uint8_t> bytes(room->count * block_size);
+      Read(mixed.total() * block_size, bytes);
+      metadata_.blocks().StoreNow(room->start * block_size, bytes);
+      mixed.Append(*room);
+    }
+  }
+  keep_until(extents_.total());
+
+  std::ranges::copy(mixed.Group(0), &metadata_.header[fork_ + fork::kExtents]);
+  if (id_ != kExtentsFileId) {
+    metadata_.extents_overflow().Store(id_, extents_key::ForkType::kData, extents_, mixed);
+  } else if (mixed.GroupCount() > 1) {
+    Fail(Here(), file_errors::kDiskFull);
+  }
+}
+
+// In blocks of the file.
+std::vector<Extent> SpecialFile::FindChanges(uint32_t granule) const {
+  const uint64_t block_size = metadata_.block_size();
+  std::vector<Extent> changes;
+  uint32_t first = 0;
+  for (const Extent& extent : extents_.extents()) {
+    const uint64_t end = extent.End() * block_size;
+    for (uint64_t position = extent.start * block_size;; position += block_size) {
+      position = metadata_.blocks().NextChange(position, end);
+      if (position >= end) break;
+      const auto block = static_cast<uint32_t>(first + position / block_size - extent.start);
+      const uint32_t start = block / granule * granule;
+      const uint32_t behind = std::min(start + granule, extents_.total());
+      // The file of further extents can have only a few.
+      if (!changes.empty() && (start <= changes.back().End() || id_ == kExtentsFileId)) {
+        changes.back().count = behind - changes.back().start;
+      } else {
+        changes.push_back({start, behind - start});
+      }
+    }
+    first += extent.count;
+  }
+  return changes;
+}
+
 void SpecialFile::Undo() {
   if (before_) extents_ = std::move(*before_);
   before_.reset();

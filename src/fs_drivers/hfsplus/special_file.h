@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "fs_formats/hfsplus/extents.h"
 
@@ -35,12 +36,17 @@ class SpecialFile {
   // bytes.
   uint64_t Grow(uint32_t unit);
 
+  // Copies what has changed to free blocks, in multiples of `unit`, and stages that the file lies
+  // there with these parts. Throws when there is no room.
+  void StoreCopies(uint32_t unit);
+
   void Accept() { before_.reset(); }  // the changes since the last call
   void Undo();
 
  private:
   template <typename Byte, typename Access>
   void ForEachPart(uint64_t position, std::span<Byte> bytes, Access access);
+  std::vector<Extent> FindChanges(uint32_t granule) const;
   bool TryExtend(uint32_t blocks, uint32_t granule);
   void MoveElsewhere(uint32_t more_blocks, uint32_t granule);
   void StoreExtents(const ExtentsDescriptorArray& before);

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "kernel/rounding.h"
+
 namespace hfsplus {
 
 namespace {
@@ -61,6 +63,27 @@ void StagedBlocks::Write(uint64_t position, std::span<const uint8_t> bytes) {
   });
 }
 
+uint64_t StagedBlocks::NextChange(uint64_t position, uint64_t end) const {
+  for (const ChangedBlocks* blocks : {&staged_, &changes_}) {
+    const auto next = blocks->lower_bound(position / UnitBytes() * unit_sectors_);
+    if (next != blocks->end()) end = std::min(end, next->first * volume_.SectorSize());
+  }
+  return std::max(position, end);
+}
+
+void StagedBlocks::StoreNow(uint64_t position, std::span<const uint8_t> bytes) {
+  const uint64_t first = position / UnitBytes() * unit_sectors_;
+  const uint64_t skipped = position % UnitBytes();
+  const uint64_t end = std::min(RoundUp(position + bytes.size(), UnitBytes()),
+                                volume_.SectorCount() * volume_.SectorSize());
+  std::vector<uint8_t> units(end - first * volume_.SectorSize());
+  if (units.size() > bytes.size()) Read(first * volume_.SectorSize(), units);
+  std::ranges::copy(bytes, units.begin() + static_cast<ptrdiff_t>(skipped));
+  const uint64_t count = units.size() / volume_.SectorSize();
+  for (uint64_t unit = first; unit < first + count; unit += unit_sectors_) volume_.DropBlock(unit);
+  volume_.WriteSectors(units.data(), first, count);
+}
+
 void StagedBlocks::Apply() {
   for (const auto& [sector, staged] : staged_orders_) {
     Order& order = orders_[sector];
@@ -68,8 +91,10 @@ void StagedBlocks::Apply() {
     order.time = std::max(order.time, staged.time);
   }
   staged_orders_.clear();
-  staged_.merge(changes_);  // keeps the newer ones
-  changes_ = std::exchange(staged_, {});
+  while (!staged_.empty()) {
+    auto older = changes_.insert(staged_.extract(staged_.begin()));
+    if (!older.inserted) older.position->second = std::move(older.node.mapped());
+  }
 }
 
 void StagedBlocks::Drop() {

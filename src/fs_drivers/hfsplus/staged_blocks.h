@@ -33,11 +33,17 @@ class StagedBlocks {
   void Apply();
   void Drop();
 
-  // When Store() writes a block, so that a volume without a journal holds every older record at any
-  // time. When a node is split, the new node comes first, then the nodes that lead there, and last
-  // the old one without what it gave away. A moved file has its new record before the old one goes.
-  // A file that grew has its contents first, then what tells where it goes on, then its own record.
-  // With a journal, all that is stored at once counts at once.
+  // Where the first changed unit from `position` on begins; `end` when there is none before.
+  uint64_t NextChange(uint64_t position, uint64_t end) const;
+
+  // Writes to the volume at once, past all that is held back.
+  void StoreNow(uint64_t position, std::span<const uint8_t> bytes);
+
+  // When Store() writes a block, so that a volume that has neither a journal nor room for copies
+  // holds every older record at any time. When a node is split, the new node comes first, then the
+  // nodes that lead there, and last the old one without what it gave away. A moved file has its new
+  // record before the old one goes. A file that grew has its contents first, then what tells where
+  // it goes on, then its own record.
   enum Turn : uint32_t {
     kNone,
     kMark,     // that the volume is in the middle of changes
