@@ -171,7 +171,6 @@ void ExtfsDirectory::Remove(std::u16string_view name, bool is_directory) {
   const InodeRef inode = driver_.inodes().Get(entry.inode);
   if (inode->IsDirectory() != is_directory) Fail(Here(), file_errors::kDeleteFailed);
   if (ExtfsInodeCache::IsShared(inode)) Fail(Here(), file_errors::kAccessDenied);
-  inode->RequireDeletable();
   driver_.Change([&] {
     entries_.Remove(entry);
     driver_.KeepOrder();
@@ -217,7 +216,7 @@ void ExtfsDirectory::MoveDirectory(const Entry& entry, const InodeRef& inode, Di
                                    DirectoryEntries::Place& place) {
   DirectoryEntries moved(inode);
   const auto parent = moved.Find("..");
-  RequireSound(parent && parent->inode == entries_.inode()->index(), Here());
+  RequireSound(parent.has_value(), Here());  // a device that died may have left an older one
   to.inode()->AddLink();
   driver_.StoreSteps();
   place.Put(*inode);

@@ -191,11 +191,6 @@ void ExtfsInode::DropLink() {
   Touch({ext::kChanged});
 }
 
-void ExtfsInode::RequireDeletable() const {
-  const uint32_t links = GetLinkCount();
-  if (IsDirectory() && links != 2 && links != 0xffff) Fail(Here(), file_errors::kDeleteFailed);
-}
-
 void ExtfsInode::Unlink() {
   if (!IsDirectory()) {
     DropLink();

@@ -73,8 +73,6 @@ class ExtfsInode {
   void ChangeLinkCount(int32_t difference) {
     Set(ext::inode::kLinkCount, static_cast<uint16_t>(Get(ext::inode::kLinkCount) + difference));
   }
-  // Throws "delete failed" for a directory that has others.
-  void RequireDeletable() const;
   // One name is gone, and with the last one the inode. Nobody else uses it.
   void Unlink();
   // Frees the inode and its content.

@@ -67,8 +67,8 @@ class HFSPlusMetadata {
     StoreWhenNeeded();
   }
 
-  // Writes all changes to the volume, behind the contents of files. On a volume with a journal that
-  // happens whole or not at all.
+  // Writes all changes to the volume, behind the contents of files. For the trees that happens whole
+  // or not at all, unless a volume without a journal is full.
   void Store();
   bool HasJournal() const { return journal_.log != nullptr; }
 

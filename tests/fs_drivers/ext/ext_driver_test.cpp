@@ -180,6 +180,24 @@ TEST(ExtDriver, ManyChangesOfOneKindShareTheirWrites) {
   }
 }
 
+// The names were moved; the old folder's links and what lies in the moved one were not told yet.
+TEST(ExtDriver, FoldersThatADeadHostWasMovingCanBeMovedAndDeleted) {
+  ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
+  for (const char* command : {"mkdir old", "mkdir new", "mkdir old/moved", "ln old/moved moved",
+                              "unlink old/moved", "sif / links_count 6"}) {
+    ASSERT_TRUE(volume.image().Run("debugfs -w -R '" + std::string(command) + "' $img"));
+  }
+  auto driver = volume.Mount();
+  auto root = driver->OpenRootDirectory();
+  root->remove_dir(u"old");
+  EXPECT_FALSE(root->has_error());
+  root->move(u"moved", u"new/moved");
+  EXPECT_FALSE(root->has_error());
+  root = nullptr;
+  driver = nullptr;
+  volume.Check();
+}
+
 TEST(ExtDriver, AVolumeThatItDoesNotLeaveInOrderWillBeChecked) {
   ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
   const auto change = [&](bool to_the_end) {
