@@ -160,7 +160,7 @@ BaseFileRecord::Place BaseFileRecord::Resolve(const AttributeListEntry& entry) {
   const uint64_t number = RecordNumber(entry.reference);
   for (const Attribute each : Record(number).attributes()) {
     if (each.type() == entry.type && each.id() == entry.id && each.first_vcn() == entry.first_vcn &&
-        each.name() == entry.name) {
+        each.IsNamed(entry.name)) {
       return {number, each};
     }
   }
@@ -206,7 +206,7 @@ std::vector<uint64_t> BaseFileRecord::PiecesOf(AttributeType type, std::u16strin
     }
   } else {
     for (const Attribute each : header().attributes()) {
-      if (each.type() == type && each.name() == name) pieces.push_back(each.first_vcn());
+      if (each.type() == type && each.IsNamed(name)) pieces.push_back(each.first_vcn());
     }
   }
   if (pieces.empty() || pieces.front() != 0 || !std::ranges::is_sorted(pieces)) {

@@ -34,6 +34,12 @@ std::u16string Attribute::name() const {
   return name;
 }
 
+bool Attribute::IsNamed(std::u16string_view name) const {
+  if (attribute::kNameLength.Get(bytes_) != name.size()) return false;
+  const uint8_t* own = bytes_ + attribute::kNameOffset.Get(bytes_);
+  return name.empty() || std::memcmp(own, name.data(), 2 * name.size()) == 0;
+}
+
 std::optional<RunList> Attribute::ReadRuns(uint64_t cluster_count) const {
   if (resident()) return std::nullopt;
   std::optional<RunList> runs = RunList::Decode(mapping_pairs(), first_vcn(), cluster_count);

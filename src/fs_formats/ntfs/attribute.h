@@ -91,6 +91,7 @@ class Attribute {
   uint16_t id() const { return attribute::kId.Get(bytes_); }
   bool unnamed() const { return attribute::kNameLength.Get(bytes_) == 0; }
   std::u16string name() const;
+  bool IsNamed(std::u16string_view name) const;  // exactly so
 
   // Of a resident one.
   std::span<uint8_t> value() const {

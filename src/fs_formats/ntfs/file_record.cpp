@@ -22,9 +22,8 @@ std::optional<Attribute> FileRecord::Find(AttributeType type, std::u16string_vie
   for (const Attribute each : attributes()) {
     if (each.type() > type) break;
     if (each.type() != type || each.first_vcn() != first_vcn) continue;
-    if (name.empty()                 ? each.unnamed()
-        : match == NameMatch::kExact ? each.name() == name
-                                     : NamesEqualIgnoringCase(each.name(), name)) {
+    if (each.IsNamed(name) ||
+        (match == NameMatch::kIgnoreCase && NamesEqualIgnoringCase(each.name(), name))) {
       return each;
     }
   }

@@ -209,7 +209,7 @@ Purpose PurposeOf(uint64_t file, const Attribute& attribute) {
       (file == system_record::kMft && type == AttributeType::kBitmap && attribute.unnamed())) {
     return Purpose::kBitmap;
   }
-  if (file == system_record::kBadClusters && is_data && attribute.name() == ntfs::kBadClusterData) {
+  if (file == system_record::kBadClusters && is_data && attribute.IsNamed(ntfs::kBadClusterData)) {
     return Purpose::kBadClusters;
   }
   const bool is_index = type == AttributeType::kIndexAllocation;
@@ -218,7 +218,7 @@ Purpose PurposeOf(uint64_t file, const Attribute& attribute) {
       (file == system_record::kSecure && (is_data || is_index || type == AttributeType::kBitmap)) ||
       (is_main_data && (file == system_record::kMft || file == system_record::kUpcase ||
                         file == system_record::kAttributeDefinitions)) ||
-      (is_index && attribute.name() == ntfs::kFolderIndex);
+      (is_index && attribute.IsNamed(ntfs::kFolderIndex));
   return is_structure ? Purpose::kStructure : Purpose::kContents;
 }
 
