@@ -91,6 +91,7 @@ std::unique_ptr<resizer::BlockRemapDisk> FinishMoves(FATDriver& driver,
     DirectoryEntries& entries = source.entries();
     const uint32_t from = kFromIndex.Get(note), to = kToIndex.Get(note);
     if (entries.NextVisible(from) != from || target.entries().NextVisible(to) != to) return;
+    if (entries.PositionOnVolume(from) == target.entries().PositionOnVolume(to)) return;
     const uint32_t chain = entries.GetFirstCluster(from);
     if (!driver.table().IsCluster(chain) || target.entries().GetFirstCluster(to) != chain) return;
     const uint32_t first = entries.PlaceOf(from).first;

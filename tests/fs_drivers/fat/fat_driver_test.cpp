@@ -352,6 +352,27 @@ TEST_F(Fat, WhatMovedWhenADeviceDiedHasOneName) {
   }
 }
 
+TEST_F(Fat, ADamagedNoteOfAMoveTakesNoFileItsOnlyName) {
+  volume.Mount();
+  volume.Write("FILE", "content");
+  const std::vector<uint8_t> boot = volume.disk->Read(0, 1);
+  const uint64_t root_start = fat::boot_sector::kReservedSectors.Get(&boot[0]) +
+                              2 * fat::boot_sector::kSectorsPerFat.Get(&boot[0]);
+  volume.root = nullptr;
+  std::vector<uint8_t> sector = volume.disk->Read(root_start, 1);
+  const size_t note = sector.size() - fat::kEntrySize;
+  for (uint8_t file = 0; file < 4; ++file) {  // from each entry of the root to itself
+    sector[note] = fat::entry::kDeleted;
+    sector[note + fat::entry::kAttributes.offset] = fat::kLongName;
+    sector[note + 5] = sector[note + 18] = file;
+    std::ranges::copy(std::string_view("MOVE"), sector.begin() + note + 28);
+    volume.disk->Write(root_start, sector);
+    volume.Mount();
+    EXPECT_EQ(volume.Read("FILE"), "content");
+    volume.root = nullptr;
+  }
+}
+
 TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
   FatVolume volume(3 << 20, "mkfs.fat -F16 -s1 $img");
   volume.Mount();
