@@ -33,10 +33,9 @@ const Format kFormats[] = {
     {"Ntfs", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 4096 $img", "ntfsfix $img"},
     {"Ntfs512", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 512 $img", "ntfsfix $img"},
     {"Ntfs1024", 8 << 20, "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 1024 $img", "ntfsfix $img"},
-    {"HfsPlus", 3 << 20, HFSPLUS "format $img --block 512 --clump 8192",
-     HFSPLUS "check $img --killed"},
+    {"HfsPlus", 3 << 20, HFSPLUS "format $img --block 512 --clump 8192", HFSPLUS "check $img"},
     {"HfsPlusJournal", 4 << 20, HFSPLUS "format $img --block 512 --clump 8192 --journal 524288",
-     "true"},
+     HFSPLUS "check $img"},
 };
 
 using Bytes = std::vector<uint8_t>;
@@ -191,7 +190,10 @@ TEST_P(DyingDevice, LosesNothingOlder) {
     EXPECT_EQ(FindLosses(), "");
 
     // Nor does who goes on without a repair, or who repairs the volume.
-    for (int i = 200; i < 210; ++i) Create(Name(i), 5000);
+    for (int i = 200; i < 210; ++i) {
+      Create(Name(i), 5000);
+      older[i] = {{Name(i)}, Contents(5000, 99)};
+    }
     EXPECT_EQ(FindLosses(), "") << "after further changes";
     EXPECT_TRUE(Repair()) << image.output();
     EXPECT_EQ(FindLosses(), "") << "after " << image.output();

@@ -11,11 +11,11 @@
 namespace hfsplus {
 
 FreeSpace& AllocationFile::free_space() {
-  if (!free_space_) ReadBitmap();
+  if (!free_space_) SetFreeSpace(ReadBitmap());
   return *free_space_;
 }
 
-void AllocationFile::ReadBitmap() {
+FreeSpace AllocationFile::ReadBitmap() {
   constexpr uint32_t kPieceBytes = 32768;
   const uint32_t total = metadata_.total_blocks();
   FreeSpace free_space;
@@ -40,13 +40,25 @@ void AllocationFile::ReadBitmap() {
     }
   }
   if (run < total) free_space.Add({run, total - run});
+  return free_space;
+}
 
+void AllocationFile::SetFreeSpace(FreeSpace free_space) {
   // A damaged bitmap must not give away what the volume cannot do without.
   for (const Extent& blocks : metadata_.ReservedBlocks()) free_space.Remove(blocks);
   for (const Extent& blocks : released_) free_space.Remove(blocks);
   free_space_ = std::move(free_space);
   reserve_ = {};
   FillReserve();
+}
+
+void AllocationFile::Renew(FreeSpace free) {
+  const FreeSpace marked = ReadBitmap();
+  changed_ = true;
+  for (const Extent& blocks : marked.Without(free)) Mark(blocks, true);
+  for (const Extent& blocks : free.Without(marked)) Mark(blocks, false);
+  SetFreeSpace(std::move(free));
+  StoreCounts(free_blocks());
 }
 
 uint32_t AllocationFile::Reserve() const {

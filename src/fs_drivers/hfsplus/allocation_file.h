@@ -38,6 +38,9 @@ class AllocationFile {
   // Of these many, files cannot take any.
   uint32_t lendable() const { return reserve_.total(); }
 
+  // Marks what is not free as used, and the other way round.
+  void Renew(FreeSpace free);
+
   // End a change.
   void Finish();
   void Accept();
@@ -48,7 +51,8 @@ class AllocationFile {
 
  private:
   FreeSpace& free_space();  // read when it is first asked for
-  void ReadBitmap();
+  FreeSpace ReadBitmap();
+  void SetFreeSpace(FreeSpace free_space);
   void FillReserve();
   void Mark(Extent blocks, bool used);
   void StoreCounts(uint32_t free_for_files);

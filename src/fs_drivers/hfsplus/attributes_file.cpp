@@ -78,4 +78,18 @@ void AttributesFile::RemoveAllAttributes(uint32_t file_id) {
   }
 }
 
+void AttributesFile::VisitGroups(const std::function<void(const uint8_t* group)>& visit) {
+  for (auto record = tree_.Seek(attributes_key::Make(0, u"", 0)); !record.AtEnd(); record.Next()) {
+    const BTree::Data data = record.data();
+    RequireSound(data.size() >= kInlineValue, Here());
+    const uint32_t type = kRecordType.Get(&data[0]);
+    if (type == kInlineData) continue;
+    const size_t group = type == kForkData ? kFork + fork::kExtents : kFurtherGroup;
+    RequireSound((type == kForkData || type == kExtents) &&
+                     data.size() >= group + ExtentsDescriptorArray::kGroupBytes,
+                 Here());
+    visit(&data[group]);
+  }
+}
+
 }  // namespace hfsplus

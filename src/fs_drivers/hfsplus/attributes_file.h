@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,9 @@ class AttributesFile {
 
   // With the blocks that they use.
   void RemoveAllAttributes(uint32_t file_id);
+
+  // Calls `visit` with every group of extents that stands in a record.
+  void VisitGroups(const std::function<void(const uint8_t* group)>& visit);
 
   void Undo() { tree_.Undo(); }  // see BTree
 

@@ -155,6 +155,16 @@ bool CatalogFile::Children::Next() {
   return true;
 }
 
+void CatalogFile::VisitGroups(const std::function<void(const uint8_t* group)>& visit) {
+  Search([&](const BTree::Cursor& record) {
+    if (record.data().size() < kFileSize || !IsFile(&record.data()[0])) return false;
+    for (const size_t place : {kDataFork, kResourceFork}) {
+      visit(&record.data()[place + fork::kExtents]);
+    }
+    return false;
+  });
+}
+
 void CatalogFile::Store(const CatalogEntry& entry) {
   tree_.Replace(catalog_key::Make(entry.parent, entry.name), entry.record);
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -82,6 +83,9 @@ class CatalogFile {
   void Move(CatalogEntry entry, uint32_t parent, std::u16string_view name);
   // With everything that the entry uses. Folders are empty.
   void Delete(const CatalogEntry& entry);
+
+  // Calls `visit` with every group of extents that stands in a record.
+  void VisitGroups(const std::function<void(const uint8_t* group)>& visit);
 
   void Undo() { tree_.Undo(); }  // see BTree
 

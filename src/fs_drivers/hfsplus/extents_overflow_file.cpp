@@ -43,4 +43,12 @@ void ExtentsOverflowFile::Store(uint32_t file_id, extents_key::ForkType type,
   }
 }
 
+void ExtentsOverflowFile::VisitGroups(const std::function<void(const uint8_t* group)>& visit) {
+  for (auto record = tree_.Seek(extents_key::Make(0, extents_key::ForkType::kData, 0));
+       !record.AtEnd(); record.Next()) {
+    RequireSound(record.data().size() >= ExtentsDescriptorArray::kGroupBytes, Here());
+    visit(&record.data()[0]);
+  }
+}
+
 }  // namespace hfsplus

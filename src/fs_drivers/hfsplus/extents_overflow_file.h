@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "fs_drivers/hfsplus/btree.h"
 
@@ -21,6 +22,9 @@ class ExtentsOverflowFile {
   // Stores what has changed behind the first eight extents.
   void Store(uint32_t file_id, extents_key::ForkType type, const ExtentsDescriptorArray& before,
              const ExtentsDescriptorArray& now);
+
+  // Calls `visit` with every group of extents that stands in a record.
+  void VisitGroups(const std::function<void(const uint8_t* group)>& visit);
 
   void Undo() { tree_.Undo(); }  // see BTree
 

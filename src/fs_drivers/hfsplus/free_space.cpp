@@ -53,6 +53,14 @@ void FreeSpace::Remove(Extent blocks) {
   }
 }
 
+std::vector<Extent> FreeSpace::Without(const FreeSpace& other) const {
+  FreeSpace rest = *this;
+  for (const auto& [start, count] : other.runs_) rest.Remove({start, count});
+  std::vector<Extent> blocks;
+  for (const auto& [start, count] : rest.runs_) blocks.push_back({start, count});
+  return blocks;
+}
+
 std::optional<Extent> FreeSpace::Choose(uint32_t count, uint32_t after, uint32_t granule) const {
   const auto part = [&](const auto& run) {
     return Extent{run.first, std::min(run.second, count) / granule * granule};

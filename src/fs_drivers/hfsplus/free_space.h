@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <utility>
+#include <vector>
 
 #include "fs_formats/hfsplus/extents.h"
 
@@ -20,6 +21,9 @@ class FreeSpace {
   void Add(Extent blocks);
   // Some of them may be taken already.
   void Remove(Extent blocks);
+
+  // What is free here and not there.
+  std::vector<Extent> Without(const FreeSpace& other) const;
 
   // Where up to `count` blocks should go that continue a file behind block `after`: right there,
   // else the next run that holds them all, else the longest. A multiple of `granule`, as `count`

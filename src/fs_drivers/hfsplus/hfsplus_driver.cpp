@@ -90,11 +90,12 @@ void HFSPlusDriver::WriteHeader(uint64_t position, const VolumeHeader& header) {
 void HFSPlusDriver::Commit() {
   if (read_only_) Fail(Here(), file_errors::kReadOnly);
   FileSystemDriverPosix::Commit();
+  metadata_->RenewBitmap();
   MarkMounted();
 }
 
-// Whoever finds the mark knows that the volume was left in the middle of changes. With a journal it
-// is sound even then.
+// Whoever finds the mark knows that the volume was left in the middle of changes. Its trees are
+// sound even then, and with a journal the bitmap, too.
 void HFSPlusDriver::MarkMounted() {
   VolumeHeader& header = metadata_->header;
   if (!marked_) {
@@ -102,7 +103,7 @@ void HFSPlusDriver::MarkMounted() {
     if (!metadata_->HasJournal()) attributes |= kInconsistent;
     if (!IsBootable(header)) attributes &= ~kUnmounted;
     kAttributes.Set(&header[0], attributes);
-    kLastMountedVersion.Set(&header[0], kThisLibrary);
+    kLastMountedVersion.Set(&header[0], kThisLibraryNow);
     kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
     kWriteCount.Set(&header[0], kWriteCount.Get(&header[0]) + 1);
     marked_ = true;
@@ -118,6 +119,7 @@ void HFSPlusDriver::MarkUnmounted() {
   if (!marked_) return;
   VolumeHeader header = metadata_->header;
   kAttributes.Set(&header[0], (kAttributes.Get(&header[0]) | kUnmounted) & ~kInconsistent);
+  kLastMountedVersion.Set(&header[0], kThisLibrary);
 
   VolumeHeader copy = ReadHeader(CopyPosition());
   for (const auto& [from, to] : kCopiedFields) {

@@ -1,8 +1,9 @@
 // Reads and writes HFS+ and HFSX volumes.
 //
-// A volume that was left in the middle of changes, is locked, or shows only some of its objects is
-// read-only. A journal is replayed before the first change, and keeps the volume sound after it. A
-// volume without one is marked as in the middle of changes until the driver goes.
+// A volume that others left in the middle of changes, that is locked, or shows only some of its
+// objects is read-only. A journal is replayed before the first change, and keeps the volume sound
+// after it. Without one the trees are sound at any time, and the bitmap of used blocks is renewed
+// from them when a driver did not come to its end.
 #pragma once
 
 #include <map>

@@ -29,6 +29,7 @@ HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volum
     : header(volume_header),
       volume_(volume),
       was_left_in_change_(ForbidsWriting(volume_header)),
+      has_old_bitmap_(HasOldBitmap(volume_header)),
       blocks_(volume, UnitSectors(volume, block_size())),
       journal_(std::move(journal)),
       extents_file_(*this, kExtentsFileId, volume_header::kExtentsFork),
@@ -62,6 +63,32 @@ void HFSPlusMetadata::Begin() {
   MakeRoomFor(kMostForTrees / block_size());
 }
 
+void HFSPlusMetadata::RenewBitmap() {
+  if (!has_old_bitmap_) return;
+  const VolumeHeader before = header;
+  try {
+    FreeSpace free;
+    free.Add({0, total_blocks()});
+    for (const Extent& blocks : ReservedBlocks()) free.Remove(blocks);
+    const auto remove_group = [&](const uint8_t* group) {
+      ExtentsDescriptorArray used;
+      RequireSound(used.AppendGroup(group, total_blocks()), Here());
+      for (const Extent& blocks : used.extents()) free.Remove(blocks);
+    };
+    remove_group(&header[volume_header::kStartupFork + fork::kExtents]);
+    extents_overflow_->VisitGroups(remove_group);
+    catalog_->VisitGroups(remove_group);
+    if (attributes_) attributes_->VisitGroups(remove_group);
+    allocation_.Renew(std::move(free));
+    blocks_.Apply();
+  } catch (...) {
+    Undo(before);
+    throw;
+  }
+  allocation_.Accept();
+  has_old_bitmap_ = false;
+}
+
 void HFSPlusMetadata::Undo(const VolumeHeader& before) {
   header = before;
   blocks_.Drop();
@@ -84,24 +111,23 @@ void HFSPlusMetadata::StoreChanges() {
     return;
   }
   volume_header::kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
-  StageHeaders(header, 0);
+  StageHeaders(header);
   if (journal_.log && journal_.log->Write(blocks_.changes())) {
     blocks_.Store();
     return journal_.log->Clear();
   }
-  // Too much for the journal, so the volume must tell that it may be unsound.
-  if (journal_.log) StageHeaders(header, volume_header::kInconsistent);
-  LeadToCopies();
+  // Without a journal, or with too much for it, the volume tells whether its trees may be unsound.
+  if (!LeadToCopies()) StageHeaders(header, volume_header::kThisLibrary);
   blocks_.Store();
   if (journal_.log) journal_.log->Clear();
-  StageHeaders(header, 0);
+  StageHeaders(header);
   blocks_.Store();
 }
 
 // The header leads to copies of all changed nodes until these are where they belong: so they count
-// at once, and the trees are sound at any time. Where there is no room for copies, the order in
-// which blocks are stored has to do.
-void HFSPlusMetadata::LeadToCopies() {
+// at once, and the trees are sound at any time. False when there is no room for copies: then the
+// order in which blocks are stored has to do.
+bool HFSPlusMetadata::LeadToCopies() {
   const VolumeHeader before = header;
   std::optional<VolumeHeader> leading;
   try {
@@ -114,16 +140,19 @@ void HFSPlusMetadata::LeadToCopies() {
   } catch (...) {
   }
   Undo(before);
-  if (!leading) return;
-  StageHeaders(*leading, journal_.log ? volume_header::kInconsistent : 0);
+  if (!leading) return false;
+  StageHeaders(*leading, volume_header::kThisLibraryNow);
   for (const uint64_t position : {volume_header::kPosition, CopyPosition()}) {
     VolumeHeader staged;
     blocks_.Read(position, staged);
     blocks_.StoreNow(position, staged);
   }
+  return true;
 }
 
-void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, uint32_t further_attributes) {
+// `left_by` is who counts as the one who left the volume in the middle of changes, should it happen
+// from here on.
+void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, std::optional<uint32_t> left_by) {
   // Others find the volume's own files by the header's copy when the header is lost.
   VolumeHeader copy;
   blocks_.Read(CopyPosition(), copy);
@@ -134,11 +163,14 @@ void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, uint32_t further_att
     blocks_.Write(CopyPosition(), copy);
   }
   VolumeHeader staged = now;
-  const uint32_t attributes = volume_header::kAttributes.Get(&now[0]) | further_attributes;
-  volume_header::kAttributes.Set(&staged[0], attributes);
+  if (left_by) {
+    const uint32_t attributes = volume_header::kAttributes.Get(&now[0]);
+    volume_header::kAttributes.Set(&staged[0], attributes | volume_header::kInconsistent);
+    volume_header::kLastMountedVersion.Set(&staged[0], *left_by);
+  }
   blocks_.Write(volume_header::kPosition, staged);
   blocks_.SetTurn(volume_header::kPosition, staged.size(),
-                  further_attributes != 0 ? StagedBlocks::kMark : StagedBlocks::kHeader);
+                  left_by ? StagedBlocks::kMark : StagedBlocks::kHeader);
   blocks_.Apply();
 }
 

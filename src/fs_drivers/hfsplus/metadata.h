@@ -33,7 +33,8 @@ class HFSPlusMetadata {
   uint32_t block_size() const { return volume_header::kBlockSize.Get(&header[0]); }
   uint32_t total_blocks() const { return volume_header::kTotalBlocks.Get(&header[0]); }
 
-  // Whoever wrote to the volume before this driver did not come to an end.
+  // Whoever wrote to the volume before this driver did not come to an end, so that its trees may
+  // be unsound.
   bool was_left_in_change() const { return was_left_in_change_; }
 
   CachedVolume& volume() { return volume_; }
@@ -67,8 +68,8 @@ class HFSPlusMetadata {
     StoreWhenNeeded();
   }
 
-  // Writes all changes to the volume, behind the contents of files. For the trees that happens whole
-  // or not at all, unless a volume without a journal is full.
+  // Writes all changes to the volume, behind the contents of files. For the trees that happens
+  // whole or not at all, unless a volume without a journal is full.
   void Store();
   bool HasJournal() const { return journal_.log != nullptr; }
 
@@ -76,6 +77,9 @@ class HFSPlusMetadata {
   void MakeRoomFor(uint64_t blocks) {
     if (allocation_.MustStoreFor(blocks)) Store();
   }
+
+  // Before the first change: a bitmap that is behind the trees learns from them what is in use.
+  void RenewBitmap();
 
   // What is never free, whatever the bitmap says.
   std::vector<Extent> ReservedBlocks();
@@ -91,11 +95,12 @@ class HFSPlusMetadata {
   uint64_t CopyPosition() const {
     return volume_.SectorCount() * volume_.SectorSize() - volume_header::kPosition;
   }
-  void LeadToCopies();
-  void StageHeaders(const VolumeHeader& now, uint32_t further_attributes);
+  bool LeadToCopies();
+  void StageHeaders(const VolumeHeader& now, std::optional<uint32_t> left_by = std::nullopt);
 
   CachedVolume& volume_;
   const bool was_left_in_change_;
+  bool has_old_bitmap_;
   StagedBlocks blocks_;
   const HFSPlusJournal journal_;
   SpecialFile extents_file_;

@@ -178,6 +178,8 @@ void SpecialFile::StoreCopies(uint32_t unit) {
 // In blocks of the file.
 std::vector<Extent> SpecialFile::FindChanges(uint32_t granule) const {
   const uint64_t block_size = metadata_.block_size();
+  // The file of further extents can have only a few, and two more with each device that dies.
+  const bool is_short = id_ == kExtentsFileId;
   std::vector<Extent> changes;
   uint32_t first = 0;
   for (const Extent& extent : extents_.extents()) {
@@ -188,14 +190,17 @@ std::vector<Extent> SpecialFile::FindChanges(uint32_t granule) const {
       const auto block = static_cast<uint32_t>(first + position / block_size - extent.start);
       const uint32_t start = block / granule * granule;
       const uint32_t behind = std::min(start + granule, extents_.total());
-      // The file of further extents can have only a few.
-      if (!changes.empty() && (start <= changes.back().End() || id_ == kExtentsFileId)) {
+      if (!changes.empty() && (start <= changes.back().End() || is_short)) {
         changes.back().count = behind - changes.back().start;
       } else {
         changes.push_back({start, behind - start});
       }
     }
     first += extent.count;
+  }
+  if (is_short && !changes.empty() &&
+      extents_.extents().size() + 2 > ExtentsDescriptorArray::kGroupLength) {
+    return {{0, extents_.total()}};
   }
   return changes;
 }

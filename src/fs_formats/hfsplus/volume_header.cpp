@@ -56,6 +56,11 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
   return true;
 }
 
+bool HasOldBitmap(const VolumeHeader& header) {
+  return (kAttributes.Get(&header[0]) & kInconsistent) != 0 &&
+         kLastMountedVersion.Get(&header[0]) == kThisLibraryNow;
+}
+
 // Others call a volume unmounted that they have checked, and leave the mark of its changes. This
 // library does not say so of one that a system starts from, while it changes it.
 bool ForbidsWriting(const VolumeHeader& header) {
@@ -63,7 +68,7 @@ bool ForbidsWriting(const VolumeHeader& header) {
   if ((attributes & (kHardwareLock | kSoftwareLock)) != 0) return true;
   const bool is_checked =
       (attributes & kUnmounted) != 0 && kLastMountedVersion.Get(&header[0]) != kThisLibrary;
-  return (attributes & kInconsistent) != 0 && !is_checked;
+  return (attributes & kInconsistent) != 0 && !is_checked && !HasOldBitmap(header);
 }
 
 }  // namespace hfsplus

@@ -53,7 +53,10 @@ inline constexpr uint32_t kIdsReused = 0x1000;
 inline constexpr uint32_t kJournaled = 0x2000;
 inline constexpr uint32_t kSoftwareLock = 0x8000;
 
-inline constexpr uint32_t kThisLibrary = 0x564e544c;  // as the one who mounted the volume last
+// Who mounted the volume last: this library, and this library while it has it mounted. Whatever
+// becomes of the latter's volume, its trees are sound; only the bitmap may be behind them.
+inline constexpr uint32_t kThisLibrary = 0x564e544c;
+inline constexpr uint32_t kThisLibraryNow = 0x564e5457;
 }  // namespace volume_header
 
 using VolumeHeader = std::array<uint8_t, volume_header::kSize>;
@@ -66,7 +69,9 @@ bool HasSoundSignature(const VolumeHeader& header, uint32_t sector_size);
 // Whether the blocks lie within the volume and the forks within the blocks, too.
 bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t sector_count);
 
-// Whether nobody may write: it is locked, or was left in the middle of changes.
+// Whether the bitmap of used blocks may be behind the trees, which are sound.
+bool HasOldBitmap(const VolumeHeader& header);
+// Whether nobody may write: it is locked, or was left in the middle of changes to the trees.
 bool ForbidsWriting(const VolumeHeader& header);
 
 }  // namespace hfsplus

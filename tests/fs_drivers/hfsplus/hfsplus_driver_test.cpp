@@ -427,7 +427,6 @@ TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
   volume.disk().Write(2, changed);
   auto driver = volume.Mount();
   driver->GetDirectoryObject(0)->CreateFile(u"x");
-  EXPECT_TRUE(refuses({})) << "another driver sees the mark";
   driver = nullptr;
   EXPECT_FALSE(refuses({}));
   volume.Check();
@@ -524,6 +523,40 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
     root->CreateDirectory(u"now");
   }
   volume.Check();
+}
+
+// It has no room to change its trees beside their old state.
+TEST(HfsPlusDriver, AFullVolumeIsOnlyReadWhenAChangeBrokeOff) {
+  int refusals = 0;
+  for (uint64_t writes = 0; writes < 20; ++writes) {
+    SCOPED_TRACE(writes);
+    HfsPlusVolume volume(250 << 10, "--block 512 --clump 8192");
+    const std::vector<uint8_t> bytes(250 << 10, 7);
+    auto driver = volume.Mount();
+    const uint64_t written =
+        driver->GetDirectoryObject(0)->CreateFile(u"a")->Write(bytes.data(), 0, bytes.size());
+    driver->Flush();
+    EXPECT_EQ(driver->metadata().allocation().free_blocks(), 0);
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, writes);
+    driver->GetDirectoryObject(0)->Rename(u"a", *driver->GetDirectoryObject(0), u"b");
+    driver = nullptr;
+    volume.disk().Heal();
+
+    driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    const auto names = Names(*driver->OpenRootDirectory());
+    ASSERT_FALSE(names.empty());
+    EXPECT_EQ(root->OpenFileByName(Wide(names[0]))->GetSize(), written);
+    const uint32_t code = CodeOf([&] { root->DeleteFile(Wide(names[0])); });
+    driver = nullptr;
+    if (code == 0) {
+      volume.Check();
+    } else {
+      EXPECT_EQ(code, file_errors::kReadOnly.code);
+      ++refusals;
+    }
+  }
+  EXPECT_GT(refusals, 0);
 }
 
 // The device may die before it hears of the deletion.

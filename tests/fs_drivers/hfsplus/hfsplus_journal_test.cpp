@@ -349,7 +349,7 @@ TEST_F(HfsPlusJournal, TransactionsAreNumbered) {
   }
 }
 
-TEST_F(HfsPlusJournal, ChangesThatItCannotTakeMarkTheVolume) {
+TEST_F(HfsPlusJournal, ChangesThatItCannotTakeMayBreakOff) {
   fixtures::RecordingDisk& disk = volume.disk();
   const auto change = [&] {
     auto driver = volume.Mount();
@@ -366,7 +366,8 @@ TEST_F(HfsPlusJournal, ChangesThatItCannotTakeMarkTheVolume) {
   disk.FailForGood(Fdisk::IoOperation::kWrite, 100);
   CodeOf(change);
   disk.Heal();
-  EXPECT_FALSE(can_write());
+  EXPECT_TRUE(can_write());
+  volume.Check();
 }
 
 TEST_F(HfsPlusJournal, ANewOneIsInitialisedWithTheFirstChange) {
