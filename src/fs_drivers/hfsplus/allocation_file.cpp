@@ -62,20 +62,24 @@ void AllocationFile::Renew(FreeSpace free) {
 }
 
 uint32_t AllocationFile::Reserve() const {
-  constexpr uint32_t kMost = 4 << 20;  // bytes
+  // In bytes. One change may need a dozen nodes, and several are stored together.
+  constexpr uint64_t kLeast = 256 << 10, kMost = 4 << 20;
   if (metadata_.HasJournal()) return 0;
-  return std::min(kMost / metadata_.block_size(), metadata_.total_blocks() / 64);
+  const uint64_t size = uint64_t{metadata_.total_blocks()} * metadata_.block_size();
+  const uint64_t reserve = std::min(std::clamp(size / 64, kLeast, kMost), size / 16);
+  return static_cast<uint32_t>(reserve / metadata_.block_size());
 }
 
-// In whole nodes, or most of them.
 void AllocationFile::FillReserve() {
-  const uint32_t granule = std::max(8192 / metadata_.block_size(), 1u);
-  while (reserve_.total() + granule <= Reserve()) {
-    const uint32_t more = (Reserve() - reserve_.total()) / granule * granule;
-    const std::optional<Extent> blocks = free_space_->Choose(more, 0, granule);
-    if (!blocks) return;
-    free_space_->Remove(*blocks);
-    reserve_.Add(*blocks);
+  for (const uint32_t node_size : {8192, 4096}) {  // as nearly all trees have them
+    const uint32_t granule = std::max(node_size / metadata_.block_size(), 1u);
+    while (reserve_.total() + granule <= Reserve()) {
+      const uint32_t more = (Reserve() - reserve_.total()) / granule * granule;
+      const std::optional<Extent> blocks = free_space_->Choose(more, 0, granule);
+      if (!blocks) break;
+      free_space_->Remove(*blocks);
+      reserve_.Add(*blocks);
+    }
   }
 }
 

@@ -35,6 +35,10 @@ class AllocationFile {
   // For what is needed only until the volume was stored: up to `count` blocks, a multiple of
   // `granule`. Nothing when no free run is long enough.
   std::optional<Extent> Lend(uint32_t count, uint32_t granule);
+  // Likewise, for blocks that may be in use or free.
+  void HoldBack(std::span<const Extent> blocks) {
+    released_.insert(released_.end(), blocks.begin(), blocks.end());
+  }
   // Of these many, files cannot take any.
   uint32_t lendable() const { return reserve_.total(); }
 

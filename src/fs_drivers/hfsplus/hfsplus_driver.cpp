@@ -99,11 +99,14 @@ void HFSPlusDriver::Commit() {
 void HFSPlusDriver::MarkMounted() {
   VolumeHeader& header = metadata_->header;
   if (!marked_) {
-    uint32_t attributes = kAttributes.Get(&header[0]);
-    if (!metadata_->HasJournal()) attributes |= kInconsistent;
-    if (!IsBootable(header)) attributes &= ~kUnmounted;
-    kAttributes.Set(&header[0], attributes);
-    kLastMountedVersion.Set(&header[0], kThisLibraryNow);
+    if (!IsBootable(header)) {
+      kAttributes.Set(&header[0], kAttributes.Get(&header[0]) & ~kUnmounted);
+    }
+    if (metadata_->HasJournal()) {
+      kLastMountedVersion.Set(&header[0], kThisLibraryNow);
+    } else {
+      MarkLeftInChange(header, kThisLibraryNow);
+    }
     kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
     kWriteCount.Set(&header[0], kWriteCount.Get(&header[0]) + 1);
     marked_ = true;

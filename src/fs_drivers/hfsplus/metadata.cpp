@@ -117,7 +117,7 @@ void HFSPlusMetadata::StoreChanges() {
     return journal_.log->Clear();
   }
   // Without a journal, or with too much for it, the volume tells whether its trees may be unsound.
-  if (!LeadToCopies()) StageHeaders(header, volume_header::kThisLibrary);
+  if (!LeadToCopies()) MarkUnsound();
   blocks_.Store();
   if (journal_.log) journal_.log->Clear();
   StageHeaders(header);
@@ -131,17 +131,19 @@ bool HFSPlusMetadata::LeadToCopies() {
   const VolumeHeader before = header;
   std::optional<VolumeHeader> leading;
   try {
-    const uint64_t size = extents_file_.size();
     // The last one tells of the others' further extents.
     for (SpecialFile* file : {&attributes_file_, &catalog_file_, &extents_file_}) {
       if (!file->empty()) file->StoreCopies(TreeFile(*file).node_size());
     }
-    if (extents_file_.size() == size) leading = header;
+    // It may have grown with that, and the device will lead to its new blocks.
+    allocation_.HoldBack(extents_file_.extents().extents());
+    leading = header;
   } catch (...) {
   }
   Undo(before);
   if (!leading) return false;
-  StageHeaders(*leading, volume_header::kThisLibraryNow);
+  MarkLeftInChange(*leading, volume_header::kThisLibraryNow);
+  StageHeaders(*leading);
   for (const uint64_t position : {volume_header::kPosition, CopyPosition()}) {
     VolumeHeader staged;
     blocks_.Read(position, staged);
@@ -150,9 +152,21 @@ bool HFSPlusMetadata::LeadToCopies() {
   return true;
 }
 
-// `left_by` is who counts as the one who left the volume in the middle of changes, should it happen
-// from here on.
-void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, std::optional<uint32_t> left_by) {
+// At once, though all else in the header has its turn.
+void HFSPlusMetadata::MarkUnsound() {
+  VolumeHeader present;
+  const uint64_t place = volume_header::kPosition % blocks_.UnitBytes();
+  std::copy_n(&blocks_.GetUnit(volume_header::kPosition).bytes()[place], present.size(),
+              present.begin());
+  MarkLeftInChange(present, volume_header::kThisLibrary);
+  blocks_.StoreNow(volume_header::kPosition, present);
+
+  VolumeHeader next = header;
+  MarkLeftInChange(next, volume_header::kThisLibrary);
+  StageHeaders(next);
+}
+
+void HFSPlusMetadata::StageHeaders(const VolumeHeader& now) {
   // Others find the volume's own files by the header's copy when the header is lost.
   VolumeHeader copy;
   blocks_.Read(CopyPosition(), copy);
@@ -162,15 +176,8 @@ void HFSPlusMetadata::StageHeaders(const VolumeHeader& now, std::optional<uint32
     std::ranges::copy(forks, copied.begin());
     blocks_.Write(CopyPosition(), copy);
   }
-  VolumeHeader staged = now;
-  if (left_by) {
-    const uint32_t attributes = volume_header::kAttributes.Get(&now[0]);
-    volume_header::kAttributes.Set(&staged[0], attributes | volume_header::kInconsistent);
-    volume_header::kLastMountedVersion.Set(&staged[0], *left_by);
-  }
-  blocks_.Write(volume_header::kPosition, staged);
-  blocks_.SetTurn(volume_header::kPosition, staged.size(),
-                  left_by ? StagedBlocks::kMark : StagedBlocks::kHeader);
+  blocks_.Write(volume_header::kPosition, now);
+  blocks_.SetTurn(volume_header::kPosition, now.size(), StagedBlocks::kHeader);
   blocks_.Apply();
 }
 
@@ -179,7 +186,7 @@ void HFSPlusMetadata::StoreWhenNeeded() {
   const uint64_t most = HasJournal() ? journal_.log->Capacity() / 4 : kMostHeldBack;
   const uint64_t size = blocks_.changes().size() * blocks_.UnitBytes();
   const bool has_room = HasJournal() || 2 * size <= uint64_t{allocation_.lendable()} * block_size();
-  if (size < std::min(most, kMostHeldBack) && (has_room || !blocks_.HasMoves())) return;
+  if (size < std::min(most, kMostHeldBack) && has_room) return;
   try {
     Store();
   } catch (const Common::Error&) {

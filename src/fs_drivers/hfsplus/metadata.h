@@ -96,7 +96,8 @@ class HFSPlusMetadata {
     return volume_.SectorCount() * volume_.SectorSize() - volume_header::kPosition;
   }
   bool LeadToCopies();
-  void StageHeaders(const VolumeHeader& now, std::optional<uint32_t> left_by = std::nullopt);
+  void MarkUnsound();
+  void StageHeaders(const VolumeHeader& now);
 
   CachedVolume& volume_;
   const bool was_left_in_change_;

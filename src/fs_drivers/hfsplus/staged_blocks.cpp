@@ -109,11 +109,7 @@ void StagedBlocks::SetTurn(uint64_t position, size_t size, uint32_t turn) {
 }
 
 void StagedBlocks::Order::Add(uint32_t next_turn) {
-  if (next_turn == kMark) {
-    turn = kMark;
-  } else if (turn != kNew) {
-    turn = std::max(turn, next_turn);
-  }
+  if (turn != kNew) turn = std::max(turn, next_turn);
 }
 
 // What lies together and was changed together, as a node was, is written together.

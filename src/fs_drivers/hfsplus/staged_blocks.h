@@ -46,7 +46,6 @@ class StagedBlocks {
   // it goes on, then its own record.
   enum Turn : uint32_t {
     kNone,
-    kMark,     // that the volume is in the middle of changes
     kNew,      // nothing on the volume leads there yet; stays so
     kExtents,  // where files go on, before what tells of their lengths
     kHeader,   // of the volume
@@ -59,11 +58,6 @@ class StagedBlocks {
     kUnused,
   };
   void SetTurn(uint64_t position, size_t size, uint32_t turn);
-  // Whether records moved, so that other changes must not join these.
-  bool HasMoves() const {
-    return std::ranges::any_of(orders_,
-                               [](const auto& order) { return order.second.turn > kUsual; });
-  }
 
   // What Store() has to write.
   const ChangedBlocks& changes() const { return changes_; }

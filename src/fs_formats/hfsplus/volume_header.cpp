@@ -56,6 +56,11 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
   return true;
 }
 
+void MarkLeftInChange(VolumeHeader& header, uint32_t left_by) {
+  kAttributes.Set(&header[0], kAttributes.Get(&header[0]) | kInconsistent);
+  kLastMountedVersion.Set(&header[0], left_by);
+}
+
 bool HasOldBitmap(const VolumeHeader& header) {
   return (kAttributes.Get(&header[0]) & kInconsistent) != 0 &&
          kLastMountedVersion.Get(&header[0]) == kThisLibraryNow;

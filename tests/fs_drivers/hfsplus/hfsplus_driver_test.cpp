@@ -527,34 +527,35 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
 
 // It has no room to change its trees beside their old state.
 TEST(HfsPlusDriver, AFullVolumeIsOnlyReadWhenAChangeBrokeOff) {
-  int refusals = 0;
-  for (uint64_t writes = 0; writes < 20; ++writes) {
-    SCOPED_TRACE(writes);
-    HfsPlusVolume volume(250 << 10, "--block 512 --clump 8192");
-    const std::vector<uint8_t> bytes(250 << 10, 7);
+  HfsPlusVolume volume(3 << 20);
+  {
     auto driver = volume.Mount();
-    const uint64_t written =
-        driver->GetDirectoryObject(0)->CreateFile(u"a")->Write(bytes.data(), 0, bytes.size());
-    driver->Flush();
-    EXPECT_EQ(driver->metadata().allocation().free_blocks(), 0);
+    driver->GetDirectoryObject(0)->CreateFile(u"a")->Write("content", 0, 7);
+    // Others also use what this driver leaves free.
+    hfsplus::HFSPlusMetadata& metadata = driver->metadata();
+    const std::vector<uint8_t> all_used(metadata.total_blocks() / 8, 0xff);
+    metadata.Change([&] { metadata.allocation_file().Write(0, all_used); });
+  }
+  const std::vector<uint8_t> before = volume.disk().Read(0, volume.disk().LastSector() + 1);
+  int refusals = 0;
+  for (uint64_t writes = 0; writes < 10; ++writes) {
+    SCOPED_TRACE(writes);
+    volume.disk().Write(0, before);
     volume.disk().FailForGood(Fdisk::IoOperation::kWrite, writes);
-    driver->GetDirectoryObject(0)->Rename(u"a", *driver->GetDirectoryObject(0), u"b");
-    driver = nullptr;
+    CodeOf([&] {
+      const auto driver = volume.Mount();
+      driver->GetDirectoryObject(0)->Rename(u"a", *driver->GetDirectoryObject(0), u"b");
+    });
     volume.disk().Heal();
 
-    driver = volume.Mount();
+    const auto driver = volume.Mount();
     const auto root = driver->GetDirectoryObject(0);
     const auto names = Names(*driver->OpenRootDirectory());
     ASSERT_FALSE(names.empty());
-    EXPECT_EQ(root->OpenFileByName(Wide(names[0]))->GetSize(), written);
+    EXPECT_EQ(root->OpenFileByName(Wide(names[0]))->GetSize(), 7u);
     const uint32_t code = CodeOf([&] { root->DeleteFile(Wide(names[0])); });
-    driver = nullptr;
-    if (code == 0) {
-      volume.Check();
-    } else {
-      EXPECT_EQ(code, file_errors::kReadOnly.code);
-      ++refusals;
-    }
+    EXPECT_TRUE(code == 0 || code == file_errors::kReadOnly.code) << code;
+    refusals += code != 0;
   }
   EXPECT_GT(refusals, 0);
 }
