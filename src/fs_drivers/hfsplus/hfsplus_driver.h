@@ -2,8 +2,8 @@
 //
 // A volume that others left in the middle of changes, that is locked, or shows only some of its
 // objects is read-only. A journal is replayed before the first change, and keeps the volume sound
-// after it. Without one the trees are sound at any time, and the bitmap of used blocks is renewed
-// from them when a driver did not come to its end.
+// after it. Without one the trees are sound at any time, unless the volume is full to its last
+// blocks, and the bitmap of used blocks is renewed from them when a driver did not come to its end.
 #pragma once
 
 #include <map>

@@ -129,7 +129,7 @@ void HFSPlusMetadata::StoreChanges() {
 // order in which blocks are stored has to do.
 bool HFSPlusMetadata::LeadToCopies() {
   const VolumeHeader before = header;
-  std::optional<VolumeHeader> leading;
+  VolumeHeader leading;
   try {
     // The last one tells of the others' further extents.
     for (SpecialFile* file : {&attributes_file_, &catalog_file_, &extents_file_}) {
@@ -138,12 +138,17 @@ bool HFSPlusMetadata::LeadToCopies() {
     // It may have grown with that, and the device will lead to its new blocks.
     allocation_.HoldBack(extents_file_.extents().extents());
     leading = header;
+  } catch (const Common::Error& error) {
+    Undo(before);
+    if (!error.Is(file_errors::kDiskFull)) throw;
+    return false;
   } catch (...) {
+    Undo(before);
+    throw;
   }
   Undo(before);
-  if (!leading) return false;
-  MarkLeftInChange(*leading, volume_header::kThisLibraryNow);
-  StageHeaders(*leading);
+  MarkLeftInChange(leading, volume_header::kThisLibraryNow);
+  StageHeaders(leading);
   for (const uint64_t position : {volume_header::kPosition, CopyPosition()}) {
     VolumeHeader staged;
     blocks_.Read(position, staged);
