@@ -49,14 +49,21 @@ Processor PlaceTarget(const PartitionInfo& target, CancelFlag* cancel,
   return processor;
 }
 
-// Runs `write`; tells `modified`, which may be null, when it fails halfway.
+// Runs `write`; tells `modified`, which may be null, when it fails after one of the processors
+// wrote.
 template <typename Action>
-void WriteOrReport(const FSProcessor& processor, bool* modified, Action write) {
-  const uint64_t written = processor.written_sectors();
+void WriteOrReport(std::initializer_list<const FSProcessor*> processors, bool* modified,
+                   Action write) {
+  const auto count_written = [&] {
+    uint64_t sectors = 0;
+    for (const FSProcessor* each : processors) sectors += each->written_sectors();
+    return sectors;
+  };
+  const uint64_t written = count_written();
   try {
     write();
   } catch (...) {
-    if (modified && processor.written_sectors() > written) *modified = true;
+    if (modified && count_written() > written) *modified = true;
     throw;
   }
 }
@@ -121,7 +128,7 @@ std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place) {
 void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters, bool* modified) {
   ConvertExceptions([&] {
     const Processor processor = OpenSource(info, kAllFiles);
-    WriteOrReport(*processor, modified, [&] { processor->SetVolumeLabel(parameters); });
+    WriteOrReport({processor.get()}, modified, [&] { processor->SetVolumeLabel(parameters); });
     info.label = processor->GetInfo().label;
   });
 }
@@ -150,7 +157,8 @@ void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
       from->ResetCancelFlag();
       to->ResetCancelFlag();
     }
-    WriteOrReport(*to, overlap ? modified : nullptr, [&] { to->CopyFrom(*from); });
+    WriteOrReport({to.get(), from.get()}, overlap ? modified : nullptr,
+                  [&] { to->CopyFrom(*from); });
     target = to->GetInfo();
     target.valid = true;
   });

@@ -1,7 +1,7 @@
 #include "fs_processors/ext/copy_pass.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <map>
 
 #include "fs_formats/ext/journal.h"
 #include "fs_processors/errors.h"
@@ -71,11 +71,15 @@ class CopyPass {
         !PlaceAll(nullptr, BlockMoves::Order::kPacked)) {
       throw DiskFull(Here());
     }
-    if (request_.overlap) {
-      CommitReplay(source_, request_.replayed);
-      PackInodes();
+    if (request_.overlap) CommitReplay(source_, request_.replayed);
+    const uint64_t written = target_.partition().written_sectors();
+    try {
+      if (request_.overlap) PackInodes();
+      CopyContents();
+    } catch (...) {
+      if (target_.partition().written_sectors() == written) UnpackInodes();
+      throw;
     }
-    CopyContents();
     const Bitmap inodes = numbers_.GetUsed();
     ClearUnusedInodes(inodes);
     if (!request_.overlap) CopyMovedInodes();
@@ -128,8 +132,16 @@ class CopyPass {
   void PackInodes() {
     numbers_.ForEachMoved([&](uint32_t from, uint32_t to) {
       const std::vector<uint8_t> record = source_.CopyInode(from);
+      packed_.emplace(to, from);  // also when only part of it gets written
       source_.WriteInode(to, record);
-      packed_.emplace(to, from);
+    });
+  }
+
+  // As long as the old file system is whole, no inode may be there twice.
+  void UnpackInodes() {
+    const std::vector<uint8_t> empty(source_.geometry().inode_size);
+    (void)CatchErrors([&] {
+      for (const auto& [to, from] : packed_) source_.WriteInode(to, empty);
     });
   }
 
@@ -261,7 +273,7 @@ class CopyPass {
   const InodeNumbers numbers_;
   ContentUpdate update_;
   const InodeTableIndex tables_;
-  std::unordered_map<uint32_t, uint32_t> packed_;
+  std::map<uint32_t, uint32_t> packed_;  // by their new numbers, in the order of the tables
   Bitmap copied_tables_;
 };
 

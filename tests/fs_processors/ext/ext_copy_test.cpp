@@ -139,6 +139,35 @@ TEST(ExtCopy, FindsRoomForInodesAndExtents) {
   EXPECT_EQ(moved.output(), expected);
 }
 
+// One access fails while inodes get other numbers, before anything of the new file system is there:
+// the old one is as it was, and the caller learns that it was written to.
+TEST(ExtCopy, AFailureBeforeAMoveLeavesEachInodeOnce) {
+  ExtImage source(16 * kMiB);
+  ASSERT_TRUE(source.Run(
+      "{ seq -f 'write /dev/null %g' 990 && echo 'mkdir d' && "
+      "seq -f 'write /dev/null d/%g' 20 && seq -f 'rm %g' 990; } >script &&"
+      "mke2fs -q -F -t ext3 -b 1024 -N 2000 -J size=1 $img &&"
+      "debugfs -w -f script $img 2>&1 | grep -v ^debugfs; e2fsck -fy $img; e2fsck -fn $img"))
+      << source.output();
+  const std::vector<uint8_t> contents = RecordingDisk(source.path()).Read(0, 16 * kMiB / 512);
+  RecordingDisk disk(source.path());
+  constexpr uint64_t kMoved = 21;  // the folder and its files
+  for (const uint64_t failing : {uint64_t{0}, uint64_t{1}, kMoved / 2, kMoved}) {
+    SCOPED_TRACE(failing);
+    disk.Write(0, contents);
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    PartitionInfo target = Place(disk);
+    target.sector_count /= 2;
+    bool modified = false;
+    EXPECT_THROW(
+        CopyPartition(target, Place(disk), {.kind = FileSystemKind::kExt3, .smallest_size = true},
+                      kAllFiles, &modified),
+        WriteError);
+    EXPECT_TRUE(modified);
+    EXPECT_TRUE(source.IsClean()) << source.output();
+  }
+}
+
 // What is calculated is the smallest size that a copy accepts, however large the files are.
 TEST(ExtCopy, CalculatesTheSmallestSize) {
   for (const char* format : {kFormats[0], kFormats[3], kFormats[4]}) {
