@@ -13,7 +13,7 @@ class BackupFileInfo : public i_dir::iterator {
  public:
   // The number that the caller of the traversal gave for all entries, not the file's own.
   virtual uint64_t GetEntryNumber() = 0;
-  virtual std::u16string_view GetEntryPath() = 0;  // from the root, parted by '/'
+  virtual std::u16string_view GetEntryPath() = 0;  // as "/folder/file"
 
   // A traversal moves on by itself, and entries are named by their paths.
   void next() override {}

@@ -63,9 +63,7 @@ class Selection {
   }
 
   void VisitChild(uint32_t parent, const Directory& directory, const Child& child) {
-    std::u16string path = directory.path;
-    if (!path.empty()) path += u'/';
-    path += Utf8ToWide(child.name);
+    std::u16string path = directory.path + u'/' + Utf8ToWide(child.name);
     ExtFileInfo info(volume_, child.inode, child.type, path, entry_number_);
 
     Verdict verdict = directory.verdict;

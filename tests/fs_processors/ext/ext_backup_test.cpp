@@ -55,12 +55,12 @@ TEST(ExtBackup, KeepsExactlyTheChosenFiles) {
     const auto processor = DetectProcessor(Place(disk));
     Chooser chooser([](BackupFileInfo& entry) {
       const std::u16string_view path = entry.GetEntryPath();
-      if (path == u"out" || path == u"sub/long" || path == u"sub/big") return Verdict::kLeaveOut;
-      return path == u"many" ? Verdict::kKeepOnlyEntry : Verdict::kKeep;
+      if (path == u"/out" || path == u"/sub/long" || path == u"/sub/big") return Verdict::kLeaveOut;
+      return path == u"/many" ? Verdict::kKeepOnlyEntry : Verdict::kKeep;
     });
     processor->TraverseFiles(chooser, 5, false);
-    EXPECT_TRUE(std::ranges::count(chooser.seen, u"sub/deep/sparse") == 1);
-    EXPECT_TRUE(std::ranges::count(chooser.seen, u"out/file") == 0);
+    EXPECT_TRUE(std::ranges::count(chooser.seen, u"/sub/deep/sparse") == 1);
+    EXPECT_TRUE(std::ranges::count(chooser.seen, u"/out/file") == 0);
     const Bitmap kept = processor->TakeExclusions();
     const uint32_t block_size = processor->info().block_size;
     Bitmap stored = processor->GetUsedBlocks();
@@ -150,7 +150,7 @@ TEST(ExtBackup, TellsWhatAFilterMayAsk) {
   RecordingDisk disk(image.path());
   Chooser chooser([](BackupFileInfo& entry) {
     EXPECT_EQ(entry.GetEntryNumber(), 77u);
-    if (entry.GetEntryPath() == u"sub/big") {
+    if (entry.GetEntryPath() == u"/sub/big") {
       EXPECT_EQ(entry.name(), u"big");
       EXPECT_EQ(entry.kind(), object_kind::file);
       EXPECT_EQ(entry.size(), 348894u);
@@ -164,7 +164,7 @@ TEST(ExtBackup, TellsWhatAFilterMayAsk) {
     return entry.kind() == object_kind::fifo ? static_cast<Verdict>(-1) : Verdict::kKeepWhole;
   });
   EXPECT_THROW(FilterFiles(Place(disk), chooser, 77), Canceled);
-  EXPECT_EQ(std::ranges::count(chooser.seen, u"lost+found"), 0);
+  EXPECT_EQ(std::ranges::count(chooser.seen, u"/lost+found"), 0);
 }
 
 TEST(ExtBackup, FindsUnchangedFilesByTheirDigests) {

@@ -60,7 +60,7 @@ TEST(ExtOddVolumes, ASelectionKeepsTheEndOfAnUnfinishedTruncation) {
   RecordingDisk disk(image.path());
   struct Chooser : FileFilter {
     Verdict Filter(BackupFileInfo& entry) override {
-      return entry.GetEntryPath() == u"one" ? Verdict::kLeaveOut : Verdict::kKeep;
+      return entry.GetEntryPath() == u"/one" ? Verdict::kLeaveOut : Verdict::kKeep;
     }
   } chooser;
   const auto processor = DetectProcessor(Place(disk));
