@@ -49,6 +49,13 @@ Processor PlaceTarget(const PartitionInfo& target, CancelFlag* cancel,
   return processor;
 }
 
+// A device with a cache tells only now what it could not store.
+void Commit(const FSProcessor& target) {
+  if (Common::Error status = CommitDisk(*target.info().drive)) {
+    throw WriteError(Here(), std::move(status));
+  }
+}
+
 // Runs `write`; tells `modified`, which may be null, when it fails after one of the processors
 // wrote.
 template <typename Action>
@@ -138,6 +145,7 @@ void FormatPartition(PartitionInfo& target, const ResizeParameters& parameters) 
     const Processor processor = PlaceTarget(target, target.cancel, parameters);
     processor->CalculateParameters(parameters, nullptr);
     processor->WriteMetadata();
+    Commit(*processor);
     target = processor->GetInfo();
     target.valid = true;
   });
@@ -157,8 +165,10 @@ void CopyPartition(PartitionInfo& target, const PartitionInfo& source,
       from->ResetCancelFlag();
       to->ResetCancelFlag();
     }
-    WriteOrReport({to.get(), from.get()}, overlap ? modified : nullptr,
-                  [&] { to->CopyFrom(*from); });
+    WriteOrReport({to.get(), from.get()}, overlap ? modified : nullptr, [&] {
+      to->CopyFrom(*from);
+      Commit(*to);
+    });
     target = to->GetInfo();
     target.valid = true;
   });

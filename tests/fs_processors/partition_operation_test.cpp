@@ -259,6 +259,23 @@ TEST(CopyPartition, ProgressReachesItsEnd) {
   }
 }
 
+// A device with a cache tells only at a commit what it could not store.
+TEST(CopyPartition, ReportsWhatADeviceCouldNotStore) {
+  for (const FileSystemKind kind :
+       {FileSystemKind::kNone, FileSystemKind::kFat16, FileSystemKind::kFat32,
+        FileSystemKind::kReiserFs, FileSystemKind::kExt3, FileSystemKind::kNtfs}) {
+    SCOPED_TRACE(static_cast<int>(kind));
+    RecordingDisk source(80000), target(80000);
+    PartitionInfo made = Partition(source, 0, 80000);
+    source.FailForGood(IoOperation::kCommit);
+    EXPECT_THROW(FormatPartition(made, {.kind = kind}), WriteError);
+    target.FailForGood(IoOperation::kCommit);
+    PartitionInfo copied = Partition(target, 0, 80000);
+    EXPECT_THROW(CopyPartition(copied, Partition(source, 0, 80000, kind), {.kind = kind}),
+                 WriteError);
+  }
+}
+
 TEST(DetectProcessor, TriesTheOwnKindThenTheOthers) {
   RecordingDisk disk(1000);
   PartitionInfo info = Partition(disk, 0, 1000);

@@ -186,7 +186,6 @@ void ExtProcessor::CopyFrom(FSProcessor& source) {
 }
 
 void ExtProcessor::FinishTarget() {
-  if (Common::Error status = CommitDisk(*info_.drive)) throw WriteError(Here(), std::move(status));
   TakeFigures();
   const uint64_t used = info_.block_count - info_.free_blocks;
   progress_.Update(used * info_.block_size);
