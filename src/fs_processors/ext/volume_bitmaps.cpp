@@ -240,6 +240,8 @@ void WriteBitmaps(ExtVolume& volume, const Bitmap& used_blocks, const Bitmap& us
   for (uint32_t group = 0; group < volume.geometry().group_count; ++group) writer.Write(group);
   volume.superblock().Set(ext::superblock::kFreeBlocks, writer.free_blocks());
   volume.superblock().Set(ext::superblock::kFreeInodes, writer.free_inodes());
+  const uint64_t last = used_blocks.FindNthSetBit(0, used_blocks.CountSetBits() - 1);
+  volume.partition().info().smallest_sector_count = (last + 1) * volume.BlockSectors();
 }
 
 }  // namespace resizer

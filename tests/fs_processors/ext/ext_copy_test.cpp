@@ -50,6 +50,9 @@ TEST(ExtCopy, TakesAllFilesToASmallerPartition) {
     RecordingDisk to(copy.path());
     const PartitionInfo target = Copy(from, to, smallest);
     EXPECT_EQ(target.free_blocks < 100, smallest);
+    PartitionInfo found = Place(to);
+    AnalyzePartition(found);
+    EXPECT_EQ(found.smallest_sector_count, target.smallest_sector_count);
     EXPECT_TRUE(copy.IsClean()) << copy.output();
     EXPECT_EQ(copy.Describe(), files);
   }
@@ -260,8 +263,10 @@ TEST(ExtCopy, MakesNewFileSystems) {
       parameters.label = u"new";
       FormatPartition(info, parameters);
       EXPECT_TRUE(image.IsClean()) << image.output();
-      const PartitionInfo found = Record(disk);
+      PartitionInfo found = Place(disk);
+      AnalyzePartition(found);
       EXPECT_EQ(found.kind, kind);
+      EXPECT_EQ(found.smallest_sector_count, info.smallest_sector_count);
       EXPECT_EQ(found.label, u"new");
       EXPECT_EQ(found.free_blocks, info.free_blocks);
     }
