@@ -81,7 +81,7 @@ class Layout {
     const uint32_t changed = (parameters_.ext_features ^ features) & parameters_.ext_feature_mask &
                              ext_features::kChosen;
     // Files that use them cannot do without.
-    if (source_ && (changed & features & ext_features::kExtents) != 0) {
+    if (source_ && (changed & source_->feature_flags & ext_features::kExtents) != 0) {
       throw ResizeImpossible(Here());
     }
     features_ = features ^ changed;

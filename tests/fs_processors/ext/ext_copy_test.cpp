@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "fs_processors/errors.h"
+#include "fs_processors/ext/ext_kinds.h"
 #include "fs_processors/partition_operation.h"
 #include "tests/fs_processors/ext/ext_images.h"
 #include "tests/fs_processors/partition_on_disk.h"
@@ -221,12 +222,16 @@ TEST(ExtCopy, BecomesAnotherKind) {
     const char* format;
     FileSystemKind kind;
     bool possible;
+    bool without_extents = false;
   };
   const Case cases[] = {
       {kFormats[0], FileSystemKind::kExt4, true},
+      {kFormats[0], FileSystemKind::kExt4, true, true},
+      {kFormats[2], FileSystemKind::kExt4, true, true},
       {kFormats[1], FileSystemKind::kExt3, true},
       {kFormats[2], FileSystemKind::kExt2, true},
       {kFormats[4], FileSystemKind::kExt3, false},
+      {kFormats[4], FileSystemKind::kExt4, false, true},  // its files have some
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(testing::Message() << each.format << " " << static_cast<int>(each.kind));
@@ -237,6 +242,7 @@ TEST(ExtCopy, BecomesAnotherKind) {
     PartitionInfo target = Place(to);
     ResizeParameters parameters;
     parameters.kind = each.kind;
+    if (each.without_extents) parameters.ext_feature_mask = ext_features::kExtents;
     if (!each.possible) {
       EXPECT_THROW(CopyPartition(target, Place(from), parameters), ResizeImpossible);
       EXPECT_TRUE(to.writes().empty());
@@ -246,6 +252,8 @@ TEST(ExtCopy, BecomesAnotherKind) {
     EXPECT_TRUE(copy.IsClean()) << copy.output();
     EXPECT_EQ(copy.Describe(), source.Describe());
     EXPECT_EQ(Record(to).kind, each.kind);
+    const bool has_extents = Record(to).feature_flags & ext_features::kExtents;
+    EXPECT_EQ(has_extents, each.kind == FileSystemKind::kExt4 && !each.without_extents);
   }
 }
 
