@@ -238,7 +238,12 @@ void ExtfsDirectory::SetOwner(std::u16string_view name, uint32_t owner, uint32_t
 }
 
 void ExtfsDirectory::SetTimes(std::u16string_view name, const FileTimes& times) {
-  OpenChild(name)->SetTimes(times);
+  const InodeRef inode = OpenChild(name);
+  if (const auto open = driver_.FindOpenFile(*inode)) {
+    open->SetTimes(times);
+  } else {
+    inode->SetTimes(times);
+  }
 }
 
 }  // namespace extfs

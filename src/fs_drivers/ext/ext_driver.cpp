@@ -223,6 +223,10 @@ std::shared_ptr<ExtfsFile> ExtfsDriver::OpenFile(const InodeRef& inode) {
   return open_files_.Get(inode->index(), [&] { return std::make_shared<ExtfsFile>(*this, inode); });
 }
 
+std::shared_ptr<ExtfsFile> ExtfsDriver::FindOpenFile(const ExtfsInode& inode) const {
+  return open_files_.Find(inode.index());
+}
+
 // --- Blocks -------------------------------------------------------------------------------------
 
 bool ExtfsDriver::AreInside(uint64_t first, uint64_t count) const {

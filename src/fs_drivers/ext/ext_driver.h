@@ -105,6 +105,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
 
   // The one object of a regular file.
   std::shared_ptr<ExtfsFile> OpenFile(const InodeRef& inode);
+  std::shared_ptr<ExtfsFile> FindOpenFile(const ExtfsInode& inode) const;  // null when it is not
 
   bool IsExt4() const { return kind_ == Kind::kExt4; }
   // Turns on a feature that a file asks for. False where the volume's kind does not have it.

@@ -98,6 +98,11 @@ void ExtfsFile::SetSize(uint64_t size) {
   driver_.Change([&] { inode_->Resize(size); });
 }
 
+void ExtfsFile::SetTimes(const FileTimes& times) {
+  Flush();  // what was written before must not count as a later change
+  inode_->SetTimes(times);
+}
+
 void ExtfsFile::Flush() {
   if (written_) inode_->Touch({ext::kModified, ext::kAccessed});
   written_ = false;

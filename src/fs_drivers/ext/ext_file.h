@@ -17,7 +17,7 @@ class ExtfsFile final : public FileSystemDriver::FileObject,
   uint64_t Read(void* buffer, uint64_t offset, uint64_t size) override;
   uint64_t Write(const void* buffer, uint64_t offset, uint64_t size) override;
   void SetSize(uint64_t size) override;
-  void SetTimes(const FileTimes& times) override { inode_->SetTimes(times); }
+  void SetTimes(const FileTimes& times) override;
   void Flush() override;
   std::vector<AllocatedRange> GetAllocationMap(uint64_t offset, uint64_t length) override;
   std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(uint32_t flags) override;

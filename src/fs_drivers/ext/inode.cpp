@@ -143,9 +143,9 @@ FileTimes ExtfsInode::GetTimes() const {
 }
 
 void ExtfsInode::SetTimes(const FileTimes& times) {
-  SetTime(ext::kModified, times.modified);
-  SetTime(ext::kCreated, times.created);
-  SetTime(ext::kAccessed, times.accessed);
+  if (times.modified != 0) SetTime(ext::kModified, times.modified);
+  if (times.created != 0) SetTime(ext::kCreated, times.created);
+  if (times.accessed != 0) SetTime(ext::kAccessed, times.accessed);
 }
 
 void ExtfsInode::Touch(std::initializer_list<ext::TimeField> fields) {

@@ -61,7 +61,7 @@ class ExtfsInode {
   int64_t GetTime(ext::TimeField field) const { return ext::GetTime(record_, field); }
   void SetTime(ext::TimeField field, int64_t milliseconds);
   FileTimes GetTimes() const;
-  void SetTimes(const FileTimes& times);
+  void SetTimes(const FileTimes& times);                     // 0 leaves one as it is
   void Touch(std::initializer_list<ext::TimeField> fields);  // now
 
   // --- Names ---

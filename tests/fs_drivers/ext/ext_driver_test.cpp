@@ -390,6 +390,35 @@ TEST(ExtDriver, LinksAndNodesAreWhatOthersSee) {
   EXPECT_EQ(link->link_target(), long_target);
 }
 
+// Also when the file was written before, and by whichever way they are set.
+TEST(ExtDriver, TimesStayAsTheyWereSet) {
+  ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
+  auto driver = volume.Mount();
+  const auto root = driver->OpenRootDirectory();
+  for (const std::u16string name : {u"by the file", u"by the folder"}) {
+    std::unique_ptr<rio_file> file(root->create_file(name, true, nullptr));
+    uint64_t done = 0;
+    file->write("content", 7, done);
+    if (name == u"by the file") {
+      SetFileTimesRequest times;
+      times.modified = 1'000'000'000'000;
+      file->control(times);
+      EXPECT_FALSE(file->has_error());
+    } else {
+      SetEntryTimesRequest times;
+      times.name = name;
+      times.modified = 1'000'000'000'000;
+      root->control(times);
+      EXPECT_FALSE(root->has_error());
+    }
+    file = nullptr;
+    driver->Flush();
+    const std::unique_ptr<i_dir::iterator> entry(root->find(name));
+    EXPECT_EQ(entry->modified_time(), 1'000'000'000'000);
+    EXPECT_GT(entry->accessed_time(), 1'500'000'000'000) << "was not set";
+  }
+}
+
 TEST(ExtDriver, SharedAttributesGoWithTheLastFile) {
   ExtVolume volume(4 << 20, std::string(kExt4) + " -I 128");
   ASSERT_TRUE(
