@@ -27,6 +27,14 @@ std::optional<Entry> ExtfsDirectory::Find(const the_identifier& entry) const {
   return entries_.Find(reference.name, reference.near);
 }
 
+std::optional<Entry> ExtfsDirectory::Find(IteratorObject& position) const {
+  const auto* iterator = dynamic_cast<ExtfsIterator*>(&position);
+  if (!iterator || iterator->directory() != entries_.inode()) {
+    Fail(Here(), file_errors::kOpenFailed);
+  }
+  return Find(*position.CreateReference());
+}
+
 InodeRef ExtfsDirectory::OpenChild(std::u16string_view name) const {
   return driver_.inodes().Get(Require(name).inode);
 }
@@ -69,7 +77,7 @@ std::shared_ptr<FileSystemDriver::FileObject> ExtfsDirectory::OpenFile(
 }
 
 std::shared_ptr<FileSystemDriver::FileObject> ExtfsDirectory::OpenFileAt(IteratorObject& entry) {
-  return OpenFile(*entry.CreateReference());
+  return OpenFile(Find(entry));
 }
 
 std::shared_ptr<FileSystemDriver::FileObject> ExtfsDirectory::OpenFileByName(
@@ -80,7 +88,7 @@ std::shared_ptr<FileSystemDriver::FileObject> ExtfsDirectory::OpenFileByName(
 std::unique_ptr<FileSystemDriver::BackupObject> ExtfsDirectory::CreateBackupObject(
     IteratorObject* child, uint32_t flags) {
   if (!child) return CreateBackup(entries_.inode(), flags);
-  const std::optional<Entry> entry = Find(*child->CreateReference());
+  const std::optional<Entry> entry = Find(*child);
   if (!entry) Fail(Here(), file_errors::kOpenFailed);
   return CreateBackup(driver_.inodes().Get(entry->inode), flags);
 }

@@ -43,6 +43,7 @@ class ExtfsDirectory final : public FileSystemDriver::DirectoryObject {
  private:
   Entry Require(std::u16string_view name) const;  // "not found"
   std::optional<Entry> Find(const the_identifier& entry) const;
+  std::optional<Entry> Find(IteratorObject& position) const;  // refuses those of other directories
   InodeRef OpenChild(std::u16string_view name) const;
   std::shared_ptr<FileObject> OpenFile(const std::optional<Entry>& entry) const;
   InodeRef CreateChild(std::u16string_view name, NewInode wanted, const std::string& target = {});

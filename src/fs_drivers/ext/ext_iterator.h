@@ -25,6 +25,8 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
   // meanwhile; the entries can.
   ExtfsIterator(const DirectoryEntries& directory, std::optional<Entry> entry);
 
+  const InodeRef& directory() const { return directory_.inode(); }
+
   bool Next() override;  // never shows "." and ".."
   std::unique_ptr<the_identifier> CreateReference() override;
   std::u16string_view GetName() override { return name_; }

@@ -66,6 +66,8 @@ std::shared_ptr<FileSystemDriver::FileObject> HFSPlusDirectoryObject::OpenFile(
 
 std::shared_ptr<FileSystemDriver::FileObject> HFSPlusDirectoryObject::OpenFileAt(
     FileSystemDriver::IteratorObject& entry) {
+  const auto* iterator = dynamic_cast<HFSPlusIteratorObject*>(&entry);
+  if (!iterator || iterator->folder() != FolderId()) Fail(Here(), file_errors::kOpenFailed);
   return OpenFileByName(entry.GetName());
 }
 

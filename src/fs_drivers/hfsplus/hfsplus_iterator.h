@@ -17,6 +17,8 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   // The driver outlives this object.
   HFSPlusIteratorObject(HFSPlusDriver& driver, CatalogFile::Children position);
 
+  uint32_t folder() const { return position_.entry().parent; }
+
   bool Next() override;  // passes by what users do not see
   std::unique_ptr<the_identifier> CreateReference() override;
   std::u16string_view GetName() override { return name_; }

@@ -419,6 +419,19 @@ TEST(ExtDriver, TimesStayAsTheyWereSet) {
   }
 }
 
+TEST(ExtDriver, AnEntryOfAnotherFolderOpensNothing) {
+  ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
+  const auto root = volume.Mount()->OpenRootDirectory();
+  root->create_dir(u"other", nullptr);
+  const std::unique_ptr<rio_dir> other(root->open_dir(u"other"));
+  WriteAt(*root, u"name", 0, 1, 1);
+  WriteAt(*other, u"name", 0, 1, 2);
+  const std::unique_ptr<i_dir::iterator> entry(other->find(u"name"));
+  EXPECT_FALSE(std::unique_ptr<rio_file>(root->open_rw(entry.get(), true)));
+  EXPECT_EQ(root->take_error().Code(), file_errors::kOpenFailed.code);
+  EXPECT_TRUE(std::unique_ptr<rio_file>(other->open_rw(entry.get(), true)));
+}
+
 TEST(ExtDriver, SharedAttributesGoWithTheLastFile) {
   ExtVolume volume(4 << 20, std::string(kExt4) + " -I 128");
   ASSERT_TRUE(

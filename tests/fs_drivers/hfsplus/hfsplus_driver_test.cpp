@@ -375,6 +375,8 @@ TEST(HfsPlusDriver, RefusesWhatWouldLoseSomething) {
   EXPECT_EQ(refusal([&] { root->Rename(u"open", *full, u"open"); }), kRenameFailed.code);
   EXPECT_EQ(refusal([&] { root->CreateHardLink(u"link", *root, u"full"); }), kCreateFailed.code);
   EXPECT_EQ(refusal([&] { root->SetSecurity(u"File", {}); }), kFileCorrupted.code);
+  EXPECT_EQ(refusal([&] { root->OpenFileAt(*full->CreateIteratorAtName(u"file")); }),
+            kOpenFailed.code);
 
   root->Rename(u"File", *full, u"moved");
   root->Rename(u"empty", *full, u"moved too");
