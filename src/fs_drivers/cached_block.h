@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <utility>
+#include <vector>
 
 class CachedBlock;
 class CachedVolume;
@@ -71,7 +72,8 @@ class CachedBlock {
   uint32_t references = 0;
 
   bool is_allocation_map = false;
-  bool units_marked = false;  // all that the map has in use is so on the device
+  bool units_marked = false;        // all that the map has in use is so on the device
+  std::vector<uint8_t> was_in_use;  // by the map at any time since it was last stored as it is
   bool dirty = false;
   uint64_t last_change = 0;  // each is later than all before, on the whole volume
   // A dirty block is written after those of earlier turns. It may get a later one, unless

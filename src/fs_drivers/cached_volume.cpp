@@ -8,6 +8,15 @@
 #include "fs_drivers/failure.h"
 #include "kernel/rounding.h"
 
+namespace {
+
+void AddBits(std::span<const uint8_t> bits, std::vector<uint8_t>& to) {
+  to.resize(bits.size());
+  std::ranges::transform(to, bits, to.begin(), std::bit_or());
+}
+
+}  // namespace
+
 // --- Blocks -------------------------------------------------------------------------------------
 
 BlockRef::BlockRef(CachedBlock& block) noexcept : block_(&block) {
@@ -225,7 +234,10 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
   CachedBlock& block = *ref;
   BeginWriting(block.first);
   WaitForReleased(block.first, block.count);
-  if (!block.is_allocation_map) {
+  if (block.is_allocation_map) {
+    // What was taken and given back meanwhile may still be referred to by what is written first.
+    if (block.dirty) AddBits(ref.bytes(), block.was_in_use);
+  } else {
     const uint64_t turn = log_.step();
     if (block.dirty && block.awaited && block.turn < turn) WriteUpToTurn(block.turn);
     if (!block.dirty) block.awaited = false;
@@ -339,17 +351,17 @@ void CachedVolume::MarkNewUnits() {
   for (const auto& [sector, block] : blocks_) {
     if (block->dirty && block->is_allocation_map && !block->units_marked) maps.emplace_back(*block);
   }
-  std::vector<uint8_t> stored, both;
+  std::vector<uint8_t> stored, all;
   for (const BlockRef& block : maps) {
-    const std::span<const uint8_t> present = block.bytes();
-    stored.resize(present.size());
-    both.resize(present.size());
+    stored.resize(block.bytes().size());
     ReadDevice(stored.data(), block->first, block->count);
-    std::ranges::transform(stored, present, both.begin(), std::bit_or());
-    if (std::ranges::equal(both, present)) {  // nothing became free
+    all = stored;
+    AddBits(block.bytes(), all);
+    if (!block->was_in_use.empty()) AddBits(block->was_in_use, all);
+    if (std::ranges::equal(all, block.bytes())) {  // nothing became free
       StoreMap(block);
-    } else if (both != stored) {
-      StoreBlocks(block->first, both);
+    } else if (all != stored) {
+      StoreBlocks(block->first, all);
     }
     block->units_marked = true;
   }
@@ -358,6 +370,7 @@ void CachedVolume::MarkNewUnits() {
 void CachedVolume::StoreMap(const BlockRef& map) {
   StoreBlocks(map.first_sector(), map.bytes());
   map->dirty = false;
+  map->was_in_use.clear();
 }
 
 void CachedVolume::WriteInOrder(std::vector<Image> images) {

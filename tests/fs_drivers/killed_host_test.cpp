@@ -94,7 +94,7 @@ const std::string kStories[] = {
     "restore one new",
     "point L F/two",
     "hide one",
-    "create new 20000; flush; append new 300; create new 900",
+    "create new 20480; flush; append new 300; create new 900",
 };
 
 // --- What is found ------------------------------------------------------------------------------
