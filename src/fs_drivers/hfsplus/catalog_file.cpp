@@ -27,6 +27,10 @@ const KeyOrder& OrderOf(const VolumeHeader& header, SpecialFile& file) {
 
 uint32_t ParentOf(KeyView key) { return catalog_key::kParent.Get(&key[0]); }
 
+void RequirePossibleName(std::u16string_view name) {
+  if (name.empty() || name.size() > kLongestName) Fail(Here(), file_errors::kNotSupported);
+}
+
 // Counts never leave their range, whatever a damaged volume began with.
 uint32_t Changed(uint32_t count, int change) {
   return change < 0 && count == 0 ? 0 : count + static_cast<uint32_t>(change);
@@ -191,7 +195,7 @@ void CatalogFile::CountSubfolders(CatalogEntry& folder) {
 CatalogEntry CatalogFile::Create(RecordType type, uint32_t parent, std::u16string_view name) {
   const CatalogEntry folder = GetById(parent);
   if (!folder.IsFolder()) Fail(Here(), file_errors::kCreateFailed);
-  if (name.empty() || name.size() > kLongestName) Fail(Here(), file_errors::kNotSupported);
+  RequirePossibleName(name);
 
   const bool is_folder = type == RecordType::kFolder;
   CatalogEntry entry{parent, std::u16string(name), {}};
@@ -336,6 +340,7 @@ void CatalogFile::SetNeighbour(uint32_t link, Field<uint32_t> side, uint32_t nei
 }
 
 void CatalogFile::Move(CatalogEntry entry, uint32_t parent, std::u16string_view name) {
+  RequirePossibleName(name);
   const CatalogEntry old = entry;
   entry.parent = parent;
   entry.name = name;

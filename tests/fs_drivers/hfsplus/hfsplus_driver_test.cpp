@@ -340,6 +340,11 @@ TEST(HfsPlusDriver, EntriesTellWhatTheyAre) {
   EXPECT_FALSE(entry->Next());
   EXPECT_EQ(driver->GetVolumeLabel(), u"Volume");
 
+  // The format's first and last second.
+  root->SetTimes(u"folder", {-2'082'844'801'000, 2'212'122'496'000, 0});
+  EXPECT_EQ(root->CreateIteratorAtName(u"folder")->GetModificationTime(), -2'082'844'800'000);
+  EXPECT_EQ(root->CreateIteratorAtName(u"folder")->GetCreationTime(), 2'212'122'495'000);
+
   const auto open = root->OpenFileByName(u".hidden");
   open->Write("new", 0, 3);
   open->Write("old", 0, 3);
@@ -370,6 +375,8 @@ TEST(HfsPlusDriver, RefusesWhatWouldLoseSomething) {
   EXPECT_EQ(refusal([&] { root->CreateDirectory(u"FILE"); }), kAlreadyExists.code);
   EXPECT_EQ(refusal([&] { root->CreateFile(u".."); }), kCreateFailed.code);
   EXPECT_EQ(refusal([&] { root->CreateFile(std::u16string(256, u'n')); }), kNotSupported.code);
+  EXPECT_EQ(refusal([&] { root->Rename(u"File", *root, std::u16string(256, u'n')); }),
+            kNotSupported.code);
   EXPECT_EQ(refusal([&] { root->Rename(u"File", *root, u"EMPTY"); }), kAlreadyExists.code);
   EXPECT_EQ(refusal([&] { root->Rename(u"File", *root, u"FILE"); }), kRenameFailed.code);
   EXPECT_EQ(refusal([&] { root->Rename(u"open", *full, u"open"); }), kRenameFailed.code);
