@@ -187,24 +187,13 @@ void HFSPlusDirectoryObject::CreateSymbolicLink(std::u16string_view name,
                                                 std::u16string_view target) {
   RefuseDots(name, Here(), file_errors::kCreateFailed);
   if (target.empty()) Fail(Here(), file_errors::kNotSupported);
-  bool exists = false;
-  Change([&] {
-    exists = catalog().Find(FolderId(), StoredName(name)).has_value();
-    if (!exists) catalog().CreateSymbolicLink(FolderId(), StoredName(name));
-  });
-  if (exists) return;
-
   const std::string text = WideToUtf8(target);
-  auto link = OpenFileByName(name);
-  try {
-    if (link->Write(text.data(), 0, text.size()) < text.size()) {
-      Fail(Here(), file_errors::kCreateFailed);
-    }
-  } catch (...) {
-    link = nullptr;
-    DeleteFile(name);
-    throw;
-  }
+  Change([&] {
+    if (catalog().Find(FolderId(), StoredName(name))) return;
+    const CatalogEntry link = catalog().CreateSymbolicLink(FolderId(), StoredName(name));
+    HFSPlusFileObject(driver_, link)
+        .SetFirstContents({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  });
 }
 
 template <typename Steps>

@@ -85,24 +85,28 @@ CatalogEntry HFSPlusFileObject::GetChangeableEntry() {
 }
 
 template <typename Steps>
+void HFSPlusFileObject::StoreResized(Steps steps) {
+  const ExtentsDescriptorArray extents = extents_;
+  CatalogEntry entry = GetChangeableEntry();
+  steps();
+  driver_.metadata().extents_overflow().Store(id_, ForkType::kData, extents, extents_);
+  uint8_t* const record = entry.data() + kDataFork;
+  fork::kLogicalSize.Set(record, size_);
+  fork::kTotalBlocks.Set(record, extents_.total());
+  std::ranges::copy(extents_.Group(0), record + fork::kExtents);
+  const uint32_t now = DateFromMilliseconds(CurrentTimeMilliseconds());
+  for (const auto& date : {kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
+    date.Set(entry.data(), now);
+  }
+  driver_.catalog().Store(entry);
+}
+
+template <typename Steps>
 void HFSPlusFileObject::Resize(Steps steps) {
   const ExtentsDescriptorArray extents = extents_;
   const uint64_t size = size_;
   try {
-    driver_.metadata().Change([&] {
-      CatalogEntry entry = GetChangeableEntry();
-      steps();
-      driver_.metadata().extents_overflow().Store(id_, ForkType::kData, extents, extents_);
-      uint8_t* const record = entry.data() + kDataFork;
-      fork::kLogicalSize.Set(record, size_);
-      fork::kTotalBlocks.Set(record, extents_.total());
-      std::ranges::copy(extents_.Group(0), record + fork::kExtents);
-      const uint32_t now = DateFromMilliseconds(CurrentTimeMilliseconds());
-      for (const auto& date : {kContentModifyDate, kAttributeModifyDate, kAccessDate}) {
-        date.Set(entry.data(), now);
-      }
-      driver_.catalog().Store(entry);
-    });
+    driver_.metadata().Change([&] { StoreResized(steps); });
   } catch (...) {
     extents_ = extents;
     size_ = size;
@@ -121,6 +125,14 @@ void HFSPlusFileObject::Grow(uint64_t size) {
   if (!driver_.metadata().allocation().Allocate(more, extents_)) {
     Fail(Here(), file_errors::kDiskFull);
   }
+}
+
+void HFSPlusFileObject::SetFirstContents(std::span<const uint8_t> bytes) {
+  StoreResized([&] {
+    Grow(bytes.size());
+    WriteBytes(0, bytes);
+    size_ = bytes.size();
+  });
 }
 
 uint64_t HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint64_t size) {

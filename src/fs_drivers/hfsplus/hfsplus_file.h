@@ -25,6 +25,9 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
   std::vector<AllocatedRange> GetAllocationMap(uint64_t offset, uint64_t length) override;
   std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(uint32_t flags) override;
 
+  // Fills a new file, within the change that makes it.
+  void SetFirstContents(std::span<const uint8_t> bytes);
+
  private:
   CatalogEntry GetChangeableEntry();
   uint64_t Capacity() const { return extents_.total() * block_size_; }
@@ -36,6 +39,9 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
   // before.
   template <typename Steps>
   void Resize(Steps steps);
+  // Likewise, within a change; after a failure this object is of no use.
+  template <typename Steps>
+  void StoreResized(Steps steps);
   void Grow(uint64_t size);
   void MakeRoomFor(uint64_t size);
 

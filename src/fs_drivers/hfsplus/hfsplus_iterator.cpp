@@ -132,7 +132,8 @@ uint32_t HFSPlusIteratorObject::GetDeviceMinor() { return DeviceNumber() & 0xfff
 
 std::u16string_view HFSPlusIteratorObject::GetLinkTarget() {
   if (!IsSymbolicLink(content().data())) Fail(Here(), file_errors::kNotSupported);
-  if (link_target_.empty()) link_target_ = ReadLinkTarget(driver_, content());
+  // A host may have been killed before it wrote the target.
+  if (link_target_.empty() && GetSize() > 0) link_target_ = ReadLinkTarget(driver_, content());
   return link_target_;
 }
 

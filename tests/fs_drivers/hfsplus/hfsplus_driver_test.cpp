@@ -353,6 +353,43 @@ TEST(HfsPlusDriver, EntriesTellWhatTheyAre) {
   EXPECT_EQ(root->CreateIteratorAtName(u".hidden")->GetModificationTime(), 1000);
 }
 
+// A host that was killed while it made one may have left a link without a target.
+TEST(HfsPlusDriver, LinksHaveTheirTargetsFromTheStart) {
+  HfsPlusVolume volume(400 << 10, "--clump 8192");  // so small that each change is stored at once
+  {
+    auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    root->CreateFile(u"last");
+    driver->metadata().Change(
+        [&] { driver->catalog().CreateSymbolicLink(hfsplus::kRootFolderId, u"empty"); });
+  }
+  const std::string target(5000, 't');
+  const std::vector<uint8_t> before = volume.disk().Read(0, volume.disk().LastSector() + 1);
+  bool made = false;
+  for (uint64_t writes = 0; !made; ++writes) {
+    SCOPED_TRACE(writes);
+    volume.disk().Write(0, before);
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, writes);
+    CodeOf([&] {
+      volume.Mount()->GetDirectoryObject(0)->CreateSymbolicLink(u"full", Wide(target));
+      made = true;
+    });
+    volume.disk().Heal();
+
+    const auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<i_dir::iterator> entry(root->begin());
+    std::map<std::string, std::u16string> targets;
+    for (; !entry->has_error(); entry->next()) {
+      const std::u16string_view name = entry->name();
+      auto& found = targets[{name.begin(), name.end()}];
+      if (entry->kind() == object_kind::file_symlink) found = entry->link_target();
+    }
+    EXPECT_EQ(entry->take_error().Code(), file_errors::kEndOfFile.code);
+    EXPECT_TRUE(targets.contains("last"));
+    EXPECT_TRUE(!targets.contains("full") || targets["full"] == Wide(target));
+  }
+}
+
 TEST(HfsPlusDriver, RefusesWhatWouldLoseSomething) {
   HfsPlusVolume volume(20 << 20);
   auto driver = volume.Mount();
