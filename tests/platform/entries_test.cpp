@@ -1,12 +1,23 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "platform/files.h"
 #include "platform/files/rename.h"
 #include "platform/folders.h"
 #include "platform/last_error.h"
 #include "tests/platform/temporary_folder.h"
+
+// File systems without hard links are rare where tests run. This stands before the system's own.
+static bool has_links = true;
+extern "C" int link(const char* from, const char* to) noexcept {
+  if (has_links) return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
+  errno = EPERM;
+  return -1;
+}
 
 namespace platform {
 namespace {
@@ -59,15 +70,30 @@ TEST_F(EntriesTest, MovesNeverReplace) {
   EXPECT_EQ(ErrorOf(MoveFileW(Windows("a"), Windows("folder/c"))), 0u);
   EXPECT_EQ(Read("folder/c"), "a");
   EXPECT_FALSE(fs::exists(Linux("a")));
+}
 
-  // The way of file systems that cannot rename without replacing.
-  EXPECT_FALSE(RenameInSteps(Linux("folder/c"), Linux("b")));
-  EXPECT_FALSE(RenameInSteps(Linux("folder"), Linux("empty")));
-  EXPECT_EQ(Read("folder/c") + Read("b"), "ab");
-  EXPECT_TRUE(RenameInSteps(Linux("folder/c"), Linux("d")));
-  EXPECT_TRUE(RenameInSteps(Linux("folder"), Linux("moved")));
-  EXPECT_EQ(Read("d"), "a");
-  EXPECT_FALSE(fs::exists(Linux("folder")));
+TEST_F(EntriesTest, MovesNeverReplaceWhereThatTakesSteps) {
+  for (const bool links : {true, false}) {
+    SCOPED_TRACE(links);
+    has_links = links;
+    Write("a", "a");
+    Write("b", "b");
+    fs::create_directory(Linux("folder"));
+    fs::create_directory(Linux("empty"));
+    EXPECT_FALSE(RenameInSteps(Linux("a"), Linux("b")));
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_FALSE(RenameInSteps(Linux("a"), Linux("empty")));
+    EXPECT_FALSE(RenameInSteps(Linux("folder"), Linux("empty")));
+    EXPECT_EQ(Read("a") + Read("b"), "ab");
+    EXPECT_TRUE(RenameInSteps(Linux("a"), Linux("folder/d")));
+    EXPECT_TRUE(RenameInSteps(Linux("folder"), Linux("moved")));
+    EXPECT_EQ(Read("moved/d"), "a");
+    EXPECT_FALSE(fs::exists(Linux("a")));
+    EXPECT_FALSE(fs::exists(Linux("folder")));
+    fs::remove_all(Linux("moved"));
+    fs::remove(Linux("empty"));
+  }
+  has_links = true;
 }
 
 TEST_F(EntriesTest, MovesFilesToAnotherFileSystem) {
