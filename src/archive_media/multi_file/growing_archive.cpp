@@ -16,11 +16,11 @@ void MultiFileArchiveRandomAccess::StartNewVolume() {
   }
   VolumeLayout volumes = volumes_;  // grows first: the file must not have its name in vain
   volumes.Add({header.tag, 0});
-  MakeRoomBehind(place_, header);
+  MakeRoomBehind(place_, header, volumes_.entries());
   {
     NewFile file(place_, archive_id_, ArchiveNameGenerator::kNewVolume);
     WriteAsking(file, header);
-    file.Finish(header.number);
+    file.Finish(header.number, volumes_.entries());
   }
   volumes_ = std::move(volumes);
   changed_ = true;

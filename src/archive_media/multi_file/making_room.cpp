@@ -15,24 +15,29 @@ uint64_t SizeOf(ri_file& file) {
   return size;
 }
 
-// A volume of this archive that no finished change has left.
-bool IsUnfinished(VolumeFile& volume) {
-  if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
+// Had it been there when the archive was read, it would be one of its volumes.
+bool GoesOnFrom(std::span<const VolumeEntry> volumes, VolumeFile& volume) {
   std::vector<VolumeEntry> table;
-  const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
-  if (!error.Is(file_errors::kNotLastVolume)) return false;
-  std::array<uint8_t, kGrowingMark.size()> mark{};
-  if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
-  return mark == kGrowingMark;
+  return !ReadEndOfVolume(*volume.file, volume.header, table) && table.size() > volumes.size() &&
+         std::ranges::equal(volumes, std::span(table).first(volumes.size()));
+}
+
+[[noreturn]] void ThrowInUse() {
+  Common::Error error(Here(), file_errors::kLockFailed);
+  error.AddWin32Status(platform::ERROR_SHARING_VIOLATION);
+  throw error;
 }
 
 // Whether a new file may take the place of this one or, elsewhere, hide it.
-bool MayGo(std::unique_ptr<ri_file> file, uint32_t name, uint64_t archive_id, bool elsewhere) {
+bool MayGo(std::unique_ptr<ri_file> file, uint32_t name, uint64_t archive_id,
+           std::span<const VolumeEntry> volumes, bool elsewhere) {
   if (SizeOf(*file) == 0) return true;
   Common::Error damage;
   std::optional<VolumeFile> volume = Examine(std::move(file), {archive_id, {}, {}}, damage);
   if (!volume) return elsewhere && !damage;
-  return volume->header.number == name && IsUnfinished(*volume);
+  if (volume->header.number != name) return false;
+  if (GoesOnFrom(volumes, *volume)) ThrowInUse();
+  return IsUnfinished(*volume);
 }
 
 // After a power cut, a file can be shorter than what was written to it, or hold zeros instead.
@@ -61,14 +66,25 @@ void ThrowAlreadyExists() {
   throw error;
 }
 
-void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id) {
+bool IsUnfinished(VolumeFile& volume) {
+  if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
+  std::vector<VolumeEntry> table;
+  const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
+  if (!error.Is(file_errors::kNotLastVolume)) return false;
+  std::array<uint8_t, kGrowingMark.size()> mark{};
+  if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
+  return mark == kGrowingMark;
+}
+
+void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id,
+              std::span<const VolumeEntry> volumes) {
   const std::u16string file_name = place.names().GenerateName(name);
   bool has_leftover = false;
   for (rio_dir* const folder : place.folders()) {
     const bool elsewhere = folder != &place.new_files();
     std::unique_ptr<ri_file> file = OpenFileIn(*folder, file_name);
     if (!file) continue;  // naming the new file fails when a folder has the name
-    if (!MayGo(std::move(file), name, archive_id, elsewhere)) ThrowAlreadyExists();
+    if (!MayGo(std::move(file), name, archive_id, volumes, elsewhere)) ThrowAlreadyExists();
     has_leftover = has_leftover || !elsewhere;
   }
   if (has_leftover) DeleteFrom(place.new_files(), file_name);

@@ -17,10 +17,17 @@ inline constexpr std::array<uint8_t, 8> kGrowingMark = {'g', 'r', 'o', 'w', 'i',
 // With the system's own status for it, which is what a host gets.
 [[noreturn]] void ThrowAlreadyExists();
 
+// Whether the volume is what an unfinished change left: it may go.
+bool IsUnfinished(VolumeFile& volume);
+
 // Makes `name` free where new files are made, for a file of this archive. What an unfinished change
 // of the archive left there goes; anything else throws "already exists". In the other folders only
 // volumes of this archive count, which the new file would hide: they stay, and throw the same.
-void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id);
+//
+// `volumes` are those that the archive had when it was read. A volume that goes on from there has
+// come since then: somebody else is changing the archive, which throws "lock failed".
+void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id,
+              std::span<const VolumeEntry> volumes);
 
 // The same for a name that files have until they are complete. Such a file may also be torn.
 void MakeRoomForTemporary(VolumePlace& place, uint32_t name, uint64_t archive_id);

@@ -28,10 +28,10 @@ void NewFile::Write(std::span<const uint8_t> bytes) {
 
 void NewFile::Rewind() { file_->rewind(); }
 
-void NewFile::Finish(uint32_t name) {
+void NewFile::Finish(uint32_t name, std::span<const VolumeEntry> volumes) {
   file_->flush();
   ThrowRecorded(*file_);
-  MakeRoom(place_, name, archive_id_);
+  MakeRoom(place_, name, archive_id_, volumes);
   file_.reset();
   place_.new_files().move(temporary_name_, place_.names().GenerateName(name));
   const Common::Error error = place_.new_files().take_error();

@@ -20,8 +20,8 @@ class NewFile {
   void Write(std::span<const uint8_t> bytes);
   void Rewind();  // to write everything anew
 
-  // Brings the file to disk, closes it and names it.
-  void Finish(uint32_t name);
+  // Brings the file to disk, closes it and names it. `volumes` as for MakeRoom.
+  void Finish(uint32_t name, std::span<const VolumeEntry> volumes);
 
  private:
   VolumePlace& place_;

@@ -43,10 +43,11 @@ VolumeHeader MakeNextHeader(uint64_t archive_id, const VolumeLayout& volumes) {
   return header;
 }
 
-void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header) {
+void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header,
+                    std::span<const VolumeEntry> volumes) {
   uint32_t end = header.number + 1;
   while (place.OpenNamed(end, {header.archive_id, end, {}})) ++end;
-  while (--end > header.number) MakeRoom(place, end, header.archive_id);
+  while (--end > header.number) MakeRoom(place, end, header.archive_id, volumes);
 }
 
 std::vector<uint8_t> VolumeStart(const VolumeHeader& header) {
@@ -69,13 +70,13 @@ void TakeUpReservedData(ArchiveState& state, uint64_t volume_size_limit) {
     throw Common::Error(Here(), file_errors::kNotSupported);
   }
 
-  MakeRoomBehind(state.place, header);
+  MakeRoomBehind(state.place, header, state.volumes.entries());
   NewFile file(state.place, state.archive_id, ArchiveNameGenerator::kNewVolume);
   file.Write(VolumeStart(header));
   file.Write(std::vector<uint8_t>(padding));
   Copy(reserved, file);
   file.Write(table);
-  file.Finish(header.number);
+  file.Finish(header.number, state.volumes.entries());
 
   state.volumes = std::move(volumes);
   state.reserved.reset();

@@ -12,8 +12,9 @@ std::vector<uint8_t> VolumeStart(const VolumeHeader& header);
 
 // Removes what an unfinished change left behind the place of this volume, the last one first: with
 // a gap before it, a volume keeps the archive from being opened. So would a damaged file that may
-// be the volume behind this one; it is thrown.
-void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header);
+// be the volume behind this one; it is thrown. `volumes` as for MakeRoom.
+void MakeRoomBehind(VolumePlace& place, const VolumeHeader& header,
+                    std::span<const VolumeEntry> volumes);
 
 // Puts reserved data that was found into a volume of its own, which ends with a volume table, and
 // deletes the side file where new files are made. Volumes that exist stay as they are; so does the

@@ -125,7 +125,7 @@ void WriteReservedData(VolumePlace& place, uint64_t archive_id, std::span<const 
   NewFile file(place, archive_id, ArchiveNameGenerator::kReservedDataTemporary);
   file.Write(VolumeHeaderBytes(header));
   file.Write(content);
-  file.Finish(ArchiveNameGenerator::kReservedData);
+  file.Finish(ArchiveNameGenerator::kReservedData, volumes);
 }
 
 void DeleteReservedData(VolumePlace& place, uint64_t archive_id) {

@@ -309,7 +309,9 @@ TEST(ArchiveFolder, AVolumeThatSomebodyFinishedMeanwhileStays) {
   EXPECT_EQ(Add(*first, "first"), 0u);
   EXPECT_EQ(Add(*second, "second"), file_errors::kLockFailed.code);
   first.reset();
-  EXPECT_EQ(Add(*second, "second"), kExists);
+  second->seek_end(0);
+  WriteExact(*second, "second", 6);
+  EXPECT_EQ(HostResult(second->take_error()), 32u);
   second.reset();
   EXPECT_EQ(Content(folder, u"a.ext"), "one.first");
 }
