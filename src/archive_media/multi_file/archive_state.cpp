@@ -115,6 +115,25 @@ Table LoadOwnTable(VolumePlace& place) {
   }
 }
 
+// Whether a folder in front of the archive's own holds a volume that went on from an earlier state,
+// and in whose place the archive has another one.
+bool HasLeftVolume(ArchiveState& state) {
+  const Table& table = state.volumes.entries();
+  const std::span<rio_dir* const> folders = state.place.folders();
+  for (rio_dir* const folder : folders.first(folders.size() - 1)) {
+    for (uint32_t number = 1; number <= table.size(); ++number) {
+      Common::Error damage;
+      std::optional<VolumeFile> volume =
+          Examine(OpenFileIn(*folder, state.place.names().GenerateName(number)),
+                  {state.archive_id, number, {}}, damage);
+      if (volume && volume->header.tag != table[number - 1].tag && !IsUnfinished(*volume)) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
@@ -124,7 +143,8 @@ ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
   ArchiveState state = LoadFrom(std::move(place));
   // Elsewhere it may have grown from a state that it has left since then.
   const Table& all = state.volumes.entries();
-  if (own.size() > all.size() || !std::equal(own.begin(), own.end(), all.begin())) {
+  if (own.size() > all.size() || !std::equal(own.begin(), own.end(), all.begin()) ||
+      HasLeftVolume(state)) {
     ThrowAlreadyExists();
   }
   return state;

@@ -18,7 +18,7 @@ struct ArchiveState {
 // `name` names one of the archive's volumes, by a path from `root`. The newest state is the one
 // with the last volume table, unless reserved data was written after it. Whatever keeps the newest
 // volumes from being read is thrown: an older state never stands in for them. "Already exists" when
-// files in a union's other folders continue a state that the archive's own folder has left.
+// files in a union's other folders continue a state that the archive has left.
 ArchiveState LoadArchive(rio_dir& root, std::u16string_view name);
 
 }  // namespace backupmedia

@@ -197,31 +197,27 @@ TEST(ArchiveFolder, GrowsWithoutChangingTheFilesThatItHeld) {
   }
 }
 
-// A mount folder that served before: another archive of the same name, or this one in a state from
-// which it went on differently.
+// A mount folder that served another archive of the same name.
 TEST(ArchiveFolder, OldFilesInAMountFolderHideNoVolumes) {
-  VolumeMaker a(1);
-  const Bytes a1 = a.Next("one.", true);
-  VolumeMaker same = a;
   VolumeMaker other(2);
   other.Next("-", true);
-  for (const Bytes& old : {other.Next("other", true), same.Next("mounted", true)}) {
-    MemoryDir mount_folder;
-    mount_folder.Put(u"a2.ext", old);
-    MemoryDir archive_folder;
-    archive_folder.Put(u"a.ext", a1);
-    archive_folder.Put(u"a2.ext", VolumeMaker(a).Next("two.", true));
-    const auto folders = Unite(mount_folder, archive_folder);
+  const Bytes old = other.Next("other", true);
+  MemoryDir mount_folder;
+  mount_folder.Put(u"a2.ext", old);
+  VolumeMaker a(1);
+  MemoryDir archive_folder;
+  archive_folder.Put(u"a.ext", a.Next("one.", true));
+  archive_folder.Put(u"a2.ext", a.Next("two.", true));
+  const auto folders = Unite(mount_folder, archive_folder);
 
-    EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.");
-    Common::Error error;
-    auto archive = Open(*folders, u"a2.ext", error);
-    EXPECT_EQ(Add(*archive, "three."), 0u);
-    archive.reset();
-    EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.three.");
-    EXPECT_EQ(mount_folder.Bytes(u"a2.ext"), old);
-    EXPECT_EQ(mount_folder.Files().size(), 2u);
-  }
+  EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.");
+  Common::Error error;
+  auto archive = Open(*folders, u"a2.ext", error);
+  EXPECT_EQ(Add(*archive, "three."), 0u);
+  archive.reset();
+  EXPECT_EQ(Content(*folders, u"a2.ext"), "one.two.three.");
+  EXPECT_EQ(mount_folder.Bytes(u"a2.ext"), old);
+  EXPECT_EQ(mount_folder.Files().size(), 2u);
 }
 
 // Separate backups side by side, mounted from one folder: the second one's name is there already,
@@ -244,26 +240,26 @@ TEST(ArchiveFolder, ServesTwoBackupsWithOneMountFolder) {
   EXPECT_EQ(archive_folder.Files(), before);
 }
 
-// It may hold what a user wrote.
-TEST(ArchiveFolder, AMountedVolumeStaysWhenTheArchiveHasGoneOnWithoutIt) {
+// It may hold what a user wrote. What an interrupted mount left there holds nothing.
+TEST(ArchiveFolder, AMountedVolumeEndsTheFoldersUseOnceTheArchiveHasGoneOnWithoutIt) {
   VolumeMaker a(1);
   const Bytes a1 = a.Next("one.", true);
-  VolumeMaker mounted = a;
-  MemoryDir mount_folder;
-  mount_folder.Put(u"a2.ext", mounted.Next("mounted", true));
-  mount_folder.Put(u"a3.ext", mounted.Next("again", true));
-  const FileMap before = mount_folder.Files();
-  MemoryDir archive_folder;
-  archive_folder.Put(u"a.ext", a1);
-  archive_folder.Put(u"a2.ext", a.Next("two.", true));
+  const Bytes mounted = VolumeMaker(a).Next("mounted", true);
+  const Bytes leftover = VolumeMaker(a).Unfinished("mounted");
+  MemoryDir mount_folder, archive_folder;
   const auto folders = Unite(mount_folder, archive_folder);
-
-  Common::Error error;
-  const auto archive = Open(*folders, u"a2.ext", error);
-  archive->seek_end(0);
-  WriteExact(*archive, "new", 3);
-  EXPECT_EQ(HostResult(archive->take_error()), 80u);
-  EXPECT_EQ(mount_folder.Files(), before);
+  archive_folder.Put(u"a.ext", a1);
+  for (const char16_t* newest : {u"a2.ext", u"a3.ext", u"a4.ext"}) {
+    archive_folder.Put(newest, a.Next("more.", true));
+    for (const char16_t* name : {u"a.ext", newest}) {
+      mount_folder.Put(u"a2.ext", mounted);
+      Common::Error error;
+      EXPECT_FALSE(Open(*folders, name, error));
+      EXPECT_EQ(HostResult(error), 80u);
+    }
+    mount_folder.Put(u"a2.ext", leftover);
+    EXPECT_TRUE(Content(*folders, newest).starts_with("one.more."));
+  }
 }
 
 // Named by a volume that both states have, it must not come back as it was.
