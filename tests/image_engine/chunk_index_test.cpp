@@ -88,6 +88,19 @@ TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
   }
 }
 
+// Else a small index could claim any amount of memory.
+TEST(ChunkMap, PartitionsHaveNoMoreChunksThanTheirSectorsFill) {
+  const auto load = [](uint64_t sector_count) {
+    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, 2}},
+                                 "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00  "
+                                 "05 05 00 00 00 00 00 00");
+    return LoadSequentialChunkMap(index, sector_count).chunks.size();
+  };
+  EXPECT_EQ(load(6), 2u);
+  EXPECT_EQ(load(1000), 2u);
+  EXPECT_EQ(CodeOf([&] { load(5); }), kCorrupt);
+}
+
 TEST(ChunkMap, ExtraFilesTellTheSizeOfAChunk) {
   const char kTable[] = "04 00 00 00 00 00 00 00  05 00 00 00";
   ChunkIndex index = MakeIndex({{4, 1000}, {6, 1}}, kTable);

@@ -121,7 +121,8 @@ class ImageCheck {
     } else if (index.header.Find(index_records::kRandomAccess)) {
       CheckBlocks(item, index);
     } else {
-      AddPartitionChunks(*item.partition, LoadSequentialChunkMap(index));
+      AddPartitionChunks(*item.partition,
+                         LoadSequentialChunkMap(index, item.partition->info.file_system_sectors));
     }
   }
 
@@ -146,7 +147,6 @@ class ImageCheck {
   }
 
   void AddPartitionChunks(const PartitionItem& partition, const SequentialChunkMap& map) {
-    CheckSize(partition, map);
     ChunkFormat format = FormatOf(map);
     const KnownDigests digests(image_.stream, partition, format,
                                std::ranges::count_if(map.chunks, &ChunkEntry::size));
@@ -155,17 +155,6 @@ class ImageCheck {
     uint64_t n = 0;
     for (const ChunkEntry& chunk : map.chunks) {
       if (chunk.size != 0) AddChunk({chunk.position, chunk.size}, number, digests.Get(n++));
-    }
-  }
-
-  // Nothing is stored behind a partition's end. Its last chunks may be missing, though.
-  static void CheckSize(const PartitionItem& partition, const SequentialChunkMap& map) {
-    const uint64_t sector_count = partition.info.file_system_sectors;
-    map.geometry.CheckSectorCount(sector_count);
-    const uint64_t chunk_count = map.geometry.ChunkCount(sector_count);
-    if (chunk_count < map.chunks.size() &&
-        std::ranges::any_of(std::span(map.chunks).subspan(chunk_count), &ChunkEntry::size)) {
-      throw CorruptImage(Here());
     }
   }
 

@@ -133,7 +133,8 @@ class PointCloner {
     ChunkIndex index =
         ReadChunkIndex(*target_.stored, match->partition->ranges[PartitionItem::kChunkIndex]);
     if (index.header.Find(index_records::kRandomAccess)) return 0;
-    const SequentialChunkMap map = LoadSequentialChunkMap(index);
+    const SequentialChunkMap map =
+        LoadSequentialChunkMap(index, match->partition->info.file_system_sectors);
     const bool same_chunks =
         map.geometry.block_bytes() == stream.chunk_geometry().block_bytes() &&
         map.geometry.blocks_per_chunk() == stream.chunk_geometry().blocks_per_chunk() &&

@@ -58,7 +58,7 @@ std::unique_ptr<RandomAccessStream> RandomAccessStream::Reopen(const Source& sou
 std::unique_ptr<RandomAccessStream> RandomAccessStream::Import(const Source& source,
                                                                ChunkIndex& index,
                                                                const Writing& writing) {
-  const SequentialChunkMap map = LoadSequentialChunkMap(index);
+  const SequentialChunkMap map = LoadSequentialChunkMap(index, source.sector_count);
   if (map.deduplicated) throw DedupInvalid(Here());
   const RandomAccessHeader header = MakeRandomAccessHeader(
       map.geometry, source.sector_count, source.blocks.block_size(),
@@ -115,7 +115,6 @@ void RandomAccessStream::SetSequentialChunks(const std::vector<ChunkEntry>& entr
   for (uint64_t chunk = 0; chunk < entries.size(); ++chunk) {
     const auto [position, size] = entries[chunk];
     if (size == 0) continue;
-    if (chunk >= header_.chunk_count) throw CorruptImage(Here());
     const uint64_t first = chunk * header_.slots_per_chunk;
     slots.Set(first, kSequentialChunk);
     slots.Set(first + 1, static_cast<uint32_t>(position >> 32));

@@ -32,7 +32,7 @@ uint32_t TableCompression(uint32_t compression) {
 
 }  // namespace
 
-SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index) {
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, uint64_t sector_count) {
   StoreReader& header = index.header;
   const ChunkGeometry geometry = ReadChunkGeometry(header);
   const uint64_t count = ReadEntryCount(header);
@@ -40,6 +40,8 @@ SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index) {
   const bool deduplicated = header.ReadFlag(index_records::kDeduplicated);
   header.ReadNumber<uint32_t>(index_records::kNoLongerUsed);
   header.CheckAllRead();
+  geometry.CheckSectorCount(sector_count);
+  if (count > geometry.ChunkCount(sector_count)) throw CorruptImage(Here());
   return {geometry, compression, deduplicated, DecodeChunkTable(index.table, count, compression)};
 }
 

@@ -19,7 +19,9 @@ struct SequentialChunkMap {  // of a partition
   bool deduplicated;               // decompressed chunks must go through a DeduplicationResolver
   std::vector<ChunkEntry> chunks;  // those behind are not stored
 };
-SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index);
+// `sector_count` is that of the partition's item. An index with more chunks than its sectors fill
+// is corrupt: a small one can claim more than memory holds.
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, uint64_t sector_count);
 
 // A disk's chunk is a row of sectors, each with the low 4 bytes of its number in front.
 struct DiskChunkMap {

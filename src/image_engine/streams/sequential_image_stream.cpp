@@ -12,7 +12,7 @@ namespace resizer {
 SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndex index,
                                              uint64_t sector_count, DeduplicationResolver* resolver)
     : image_(image),
-      map_(LoadSequentialChunkMap(index)),
+      map_(LoadSequentialChunkMap(index, sector_count)),
       resolver_(resolver),
       decompressor_(CreateDecompressor(map_.compression)),
       reference_bytes_(ReferenceBytes(map_.geometry)),
