@@ -16,17 +16,24 @@ class DeduplicationResolver {
   virtual void Resolve(std::span<uint8_t> data, uint64_t size, bool only_check) = 0;
 };
 
-// Changes the data of partitions while points in time are copied to another image.
+// Changes partitions and extra files while points in time are copied to another image.
 class ChunkTransformer {
  public:
   virtual ~ChunkTransformer() = default;
 
-  // Comes before the chunks of a partition with blocks of `block_size` bytes, and answers whether
-  // it wants to see them.
+  // Comes before the chunks of a partition, and again before the header of its chunk index;
+  // `block_size` is in bytes. Of an extra file, whose chunks stay as they are, only the header
+  // comes, with a block size of 1. Answers whether the transformer wants to see what follows.
   virtual bool Begin(uint32_t block_size, bool has_references) = 0;
-  // May change a chunk's blocks, which lie one behind the other, but not their number; answers
-  // whether it did. With references there are further bytes behind them, which must be gone then.
+
+  // May change a chunk's blocks, which lie one behind the other in the first `size` bytes, and
+  // their size; what `data` is afterwards is stored. With references there are further bytes behind
+  // the blocks. Answers whether it changed anything.
   virtual bool TransformChunk(std::vector<uint8_t>& data, uint64_t size, bool is_metadata) = 0;
+
+  // May change the header's records (docs/formats/chunks.md), and has to when chunks have another
+  // size than these say. Answers whether it did.
+  virtual bool TransformHeader(std::vector<uint8_t>& records) = 0;
 };
 
 }  // namespace resizer

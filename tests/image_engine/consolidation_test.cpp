@@ -194,6 +194,7 @@ struct Inverter : ChunkTransformer {
     for (uint8_t& byte : data) byte ^= 0xff;
     return true;
   }
+  bool TransformHeader(std::vector<uint8_t>&) override { return false; }
 };
 
 TEST(Consolidation, ChangesChunksOnTheWay) {
@@ -208,6 +209,79 @@ TEST(Consolidation, ChangesChunksOnTheWay) {
   const auto copy = OpenImage(target.file.bytes());
   EXPECT_TRUE(ReadPartition(*copy, 1) == Bytes(sectors.size(), 0xaa));
   EXPECT_TRUE(ReadPartition(*copy, 2) == Bytes(sectors.size(), 0xaa));
+}
+
+// Of each block only the first sector stays.
+struct Thinner : ChunkTransformer {
+  bool Begin(uint32_t block_size, bool has_references) override {
+    EXPECT_FALSE(has_references);
+    begun.push_back(block_size);
+    return block_size != 1;
+  }
+  bool TransformChunk(Bytes& data, uint64_t size, bool) override {
+    EXPECT_EQ(data.size(), size);
+    for (size_t sector = 0; 2 * sector * kSector < size; ++sector) {
+      std::copy_n(data.begin() + 2 * sector * kSector, kSector, data.begin() + sector * kSector);
+    }
+    data.resize(size / 2);
+    return true;
+  }
+  bool TransformHeader(Bytes& records) override {
+    StoreReader header(records);
+    const ChunkGeometry geometry = ReadChunkGeometry(header);
+    StoreWriter changed;
+    WriteChunkGeometry({kSector, 1, geometry.blocks_per_chunk(), 0}, changed);
+    changed.AddNumber(index_records::kEntryCount,
+                      header.ReadNumber<uint64_t>(index_records::kEntryCount).value());
+    header.CheckAllRead();  // no mark of references
+    records = changed.Sort();
+    return true;
+  }
+
+  std::vector<uint32_t> begun;
+};
+
+// The references are resolved first. The image that comes out needs no resolver.
+TEST(Consolidation, ChangesTheSizeOfChunksAndTheirHeader) {
+  struct Resolver : DeduplicationResolver {
+    void Resolve(std::span<uint8_t> data, uint64_t size, bool) override {
+      for (uint8_t& byte : data.first(size)) byte ^= 0xff;
+    }
+  } resolver;
+  ImageMaker maker;
+  const Bytes sectors = MakeSectors(kSector * 96, 7);
+  PartitionItem& partition = maker.AddSequential({kSector, 2, 8, 0}, sectors);
+  ImageRange& range = partition.ranges[PartitionItem::kChunkIndex];
+  ChunkIndex index = ReadChunkIndex(maker.file, range);
+  SequentialChunkMap map = LoadSequentialChunkMap(index, 96);
+  map.deduplicated = true;
+  const Bytes marked = StoreChunkMap(map);
+  maker.writer.OpenSegment();
+  range = {maker.writer.position(), marked.size()};
+  maker.writer.Write(marked, DataClass::kMetadata);
+  ExtraFileItem file;
+  StoreWriter header;
+  header.AddNumber(index_records::kChunkSize, uint32_t{1000});
+  file.descriptor = {u"file", 5};
+  file.chunk_index = StoreChunks(maker.writer, header, {fixtures::Compress(1, Bytes(5, 'x'))});
+  maker.info.items.AppendItem(ImageItem(file));
+  const auto image = OpenImage(maker.Finish());
+  image->SetDeduplicationResolver(&resolver);
+
+  Thinner thinner;
+  Target target;
+  ASSERT_FALSE(target.Clone(*image, {0}, {.transformer = &thinner}));
+  EXPECT_THAT(thinner.begun, testing::ElementsAre(2 * kSector, 2 * kSector, 1));
+  const auto copy = OpenImage(target.file.bytes());
+  EXPECT_FALSE(copy->CheckArchive({}));
+  const Bytes read = ReadPartition(*copy, 1);
+  ASSERT_EQ(read.size(), sectors.size());
+  for (size_t i = 0; i < sectors.size() / 2; ++i) {
+    const size_t from = i / kSector * 2 * kSector + i % kSector;
+    const bool is_stored = std::ranges::any_of(
+        std::span(sectors).subspan(i / kSector * 2 * kSector, 2 * kSector), std::identity());
+    ASSERT_EQ(read[i], is_stored ? sectors[from] ^ 0xff : 0) << i;
+  }
 }
 
 TEST(Consolidation, LeavesNoHalfImage) {

@@ -4,6 +4,7 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/random_access/random_access_header.h"
+#include "image_engine/streams/chunk_index.h"
 #include "image_engine/streams/packed_chunk.h"
 
 namespace resizer {
@@ -21,6 +22,12 @@ bool UndedupTransformer::TransformChunk(std::vector<uint8_t>& data, uint64_t siz
     data.resize(size);
   }
   const bool changed = inner_takes_part_ && inner_->TransformChunk(data, size, is_metadata);
+  return changed || resolves_;
+}
+
+bool UndedupTransformer::TransformHeader(std::vector<uint8_t>& records) {
+  if (resolves_) records = StoreReader(records).Without(index_records::kDeduplicated);
+  const bool changed = inner_takes_part_ && inner_->TransformHeader(records);
   return changed || resolves_;
 }
 
@@ -45,11 +52,22 @@ void ChunkRecompressor::Process(std::vector<uint8_t>& record, bool is_metadata) 
   std::ranges::fill(std::span(data_).subspan(filled), uint8_t{0});
 
   if (!transformer_.TransformChunk(data_, size, is_metadata)) return;
-  if (data_.size() != size) {
-    ThrowInternalError(Here(), "Internal error: a chunk changed its size");
+  if (data_.size() > kLargestChunk) {
+    ThrowInternalError(Here(), "Internal error: a changed chunk is too large");
   }
-  record.resize(prefix + compressor_->MaxOutputSize(size));
+  record.resize(prefix + compressor_->MaxOutputSize(data_.size()));
   record.resize(prefix + compressor_->Process(data_, std::span(record).subspan(prefix)));
+}
+
+std::vector<uint8_t> TransformIndex(std::vector<uint8_t> index, ChunkTransformer* transformer,
+                                    uint32_t block_size, bool has_references) {
+  if (!transformer || !transformer->Begin(block_size, has_references)) return index;
+  const auto table = index.begin() + 1 + index[0];
+  std::vector<uint8_t> records(index.begin() + 1, table);
+  if (!transformer->TransformHeader(records)) return index;
+  std::vector<uint8_t> changed = StartChunkIndex(records);
+  changed.insert(changed.end(), table, index.end());
+  return changed;
 }
 
 }  // namespace resizer

@@ -19,6 +19,8 @@ class UndedupTransformer final : public ChunkTransformer {
 
   bool Begin(uint32_t block_size, bool has_references) override;
   bool TransformChunk(std::vector<uint8_t>& data, uint64_t size, bool is_metadata) override;
+  // Takes off the mark of references.
+  bool TransformHeader(std::vector<uint8_t>& records) override;
 
  private:
   DeduplicationResolver& resolver_;
@@ -44,5 +46,10 @@ class ChunkRecompressor {
   const std::unique_ptr<Compressor> decompressor_;
   std::vector<uint8_t> data_;
 };
+
+// A chunk index with the header that the transformer, which may be null, puts in the place of its
+// own. The other arguments are for Begin.
+std::vector<uint8_t> TransformIndex(std::vector<uint8_t> index, ChunkTransformer* transformer,
+                                    uint32_t block_size, bool has_references);
 
 }  // namespace resizer

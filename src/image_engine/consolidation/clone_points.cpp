@@ -193,11 +193,12 @@ class PointCloner {
     if (source_.items.Get<PartitionItem>(item)) {
       next_.items.AppendItem(ImageItem(ClonePartition(item)));
     } else if (const auto* disk = source_.items.Get<DiskItem>(item)) {
-      next_.items.AppendItem(
-          ImageItem(DiskItem{disk->descriptor, CloneChunks(LoadMap(*disk), DataClass::kMetadata)}));
+      next_.items.AppendItem(ImageItem(
+          DiskItem{disk->descriptor, CloneChunks(LoadMap(*disk), DataClass::kMetadata, nullptr)}));
     } else if (const auto* file = source_.items.Get<ExtraFileItem>(item)) {
-      next_.items.AppendItem(ImageItem(ExtraFileItem{
-          file->descriptor, CloneChunks(LoadMap(*file), DataClass::kMetadataChunks)}));
+      next_.items.AppendItem(ImageItem(
+          ExtraFileItem{file->descriptor,
+                        CloneChunks(LoadMap(*file), DataClass::kMetadataChunks, transformer_)}));
     } else if (const auto* group = source_.items.Get<GroupDescriptor>(item)) {
       next_.items.AppendItem(ImageItem(*group));
     }
@@ -209,10 +210,9 @@ class PointCloner {
   PartitionItem ClonePartition(uint32_t item) {
     const auto& original = *source_.items.Get<PartitionItem>(item);
     const auto stream = OpenPartition(original);
-    const bool readable = source_.resolver || !stream->IsDeduplicated();
-    const bool transforms =
-        transformer_ && readable &&
-        transformer_->Begin(stream->chunk_geometry().block_bytes(), stream->IsDeduplicated());
+    const uint32_t block_size = stream->chunk_geometry().block_bytes();
+    const bool has_references = stream->IsDeduplicated();
+    const bool transforms = transformer_ && transformer_->Begin(block_size, has_references);
     CopyChunks(original, *stream, transforms);
 
     PartitionItem partition = original;
@@ -220,7 +220,8 @@ class PointCloner {
     source = FindNewPlace(source);
     if (source == 0) source = previous_items_.at(item);
     partition.ranges[PartitionItem::kChunkIndex] = copy_.WriteMetadata(
-        StoreChunkMap(MakeMap(*stream, transforms)), DataClass::kPartitionIndex);
+        TransformIndex(StoreChunkMap(MakeMap(*stream)), transformer_, block_size, has_references),
+        DataClass::kPartitionIndex);
     const bool keeps_data = !transforms || !options_.transformer;
     for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
       const bool still_true = i != PartitionItem::kChunkDigests || keeps_data;
@@ -279,11 +280,9 @@ class PointCloner {
     }
   }
 
-  SequentialChunkMap MakeMap(ImageStream& stream, bool transforms) {
-    SequentialChunkMap map{stream.chunk_geometry(),
-                           stream.GetCompressionId(),
-                           stream.IsDeduplicated() && !transforms,
-                           {}};
+  SequentialChunkMap MakeMap(ImageStream& stream) {
+    SequentialChunkMap map{
+        stream.chunk_geometry(), stream.GetCompressionId(), stream.IsDeduplicated(), {}};
     stream.ForEachStoredChunk([&](uint64_t chunk) {
       const ChunkMove& move = copy_.moves().Find(stream.GetChunkPosition(chunk));
       map.chunks.resize(chunk + 1);
@@ -307,7 +306,8 @@ class PointCloner {
   // --- Disks and files ---------------------------------------------------------------------------
 
   template <typename Map>
-  ImageRange CloneChunks(std::optional<Map> map, DataClass data_class) {
+  ImageRange CloneChunks(std::optional<Map> map, DataClass data_class,
+                         ChunkTransformer* transformer) {
     if (!map) return {};
     for (ChunkEntry& chunk : map->chunks) {
       if (chunk.size == 0) continue;
@@ -318,7 +318,8 @@ class PointCloner {
       chunk.position = move.to;
       chunk.size = move.new_size;
     }
-    return copy_.WriteMetadata(StoreChunkMap(*map), DataClass::kMetadata);
+    return copy_.WriteMetadata(TransformIndex(StoreChunkMap(*map), transformer, 1, false),
+                               DataClass::kMetadata);
   }
 
   const CloneSource& source_;

@@ -77,6 +77,14 @@ bool StoreReader::Read(uint16_t id, std::span<uint8_t> field) {
   return true;
 }
 
+std::vector<uint8_t> StoreReader::Without(uint16_t id) const {
+  StoreWriter rest;
+  for (const Record& record : records_) {
+    if (record.id != id) rest.AddForced(record.id, record.data);
+  }
+  return rest.Sort();
+}
+
 void StoreReader::CheckAllRead() const {
   if (!std::ranges::all_of(records_, &Record::read)) throw UnsupportedImageVersion(Here());
 }

@@ -75,6 +75,9 @@ class StoreReader {
   }
   bool ReadFlag(uint16_t id) { return Read(id, {}); }
 
+  // The same store without this record.
+  std::vector<uint8_t> Without(uint16_t id) const;
+
   // Throws UnsupportedImageVersion when a record below 0x8000 was never read: somebody newer wrote
   // something that must not be ignored.
   void CheckAllRead() const;

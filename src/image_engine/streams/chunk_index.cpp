@@ -45,11 +45,7 @@ std::vector<uint8_t> Encode(StoreWriter header, std::span<const Entry> entries,
   header.AddNumber(index_records::kEntryCount, uint64_t{entries.size()});
   if constexpr (kHasSector) header.AddFlag(index_records::kWideSectors);
   if (compression == compression::kStored) header.AddFlag(index_records::kStoredInTheClear);
-  std::vector<uint8_t> index = header.Sort();
-  if (index.size() > 0xff) {
-    ThrowInternalError(Here(), "Internal error: the header of a chunk index is too long");
-  }
-  index.insert(index.begin(), static_cast<uint8_t>(index.size()));
+  std::vector<uint8_t> index = StartChunkIndex(header.Sort());
   const std::vector<uint8_t> planes = ToPlanes(table, kEntryWidth);
   const auto compressor = CreateCompressor(compression);
   const size_t start = index.size();
@@ -109,6 +105,15 @@ ChunkIndex ReadChunkIndex(ri_file& stream, ImageRange range) {
   const std::span<const uint8_t> content = std::span(bytes).subspan(1);
   StoreReader header(content.first(header_size));
   return {std::move(bytes), std::move(header), content.subspan(header_size)};
+}
+
+std::vector<uint8_t> StartChunkIndex(std::span<const uint8_t> records) {
+  if (records.empty() || records.size() > 0xff) {
+    ThrowInternalError(Here(), "Internal error: the header of a chunk index has a wrong size");
+  }
+  std::vector<uint8_t> index = {static_cast<uint8_t>(records.size())};
+  index.insert(index.end(), records.begin(), records.end());
+  return index;
 }
 
 std::vector<ChunkEntry> DecodeChunkTable(std::span<const uint8_t> table, uint64_t count,

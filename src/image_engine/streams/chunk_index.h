@@ -61,6 +61,9 @@ std::vector<ChunkEntry> DecodeChunkTable(std::span<const uint8_t> table, uint64_
 std::vector<DiskChunkEntry> DecodeDiskChunkTable(std::span<const uint8_t> table, uint64_t count,
                                                  uint32_t compression, bool has_wide_sectors);
 
+// The start of an index with these records, which the table follows.
+std::vector<uint8_t> StartChunkIndex(std::span<const uint8_t> records);
+
 // The other way round: an index whose header has these records and the number of entries. Entries
 // without size keep no position.
 std::vector<uint8_t> StoreChunkIndex(StoreWriter header, std::span<const ChunkEntry> entries,
