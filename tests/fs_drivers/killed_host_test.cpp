@@ -69,6 +69,9 @@ const Start kStarts[] = {
     {"Crowded",  // names fill whole clusters, free space lies in small pieces
      "create one 3000; folder F; create F/two 9000; folder G; crowd F/a-longer-name- 20 600; "
      "crowd G/b 14 600; thin F/a-longer-name- 20"},
+    {"FullRoot", "create one 3000; folder F; create F/two 9000; folder G; crowd R 28 0", "Fat"},
+    {"AlmostFullRoot", "create one 3000; folder F; create F/two 9000; folder G; crowd R 25 0",
+     "Fat"},
 };
 
 const std::string kStories[] = {

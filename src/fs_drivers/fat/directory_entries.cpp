@@ -62,7 +62,7 @@ uint64_t DirectoryEntries::PositionOnVolume(uint32_t index) const {
 // --- Finding ------------------------------------------------------------------------------------
 
 DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
-  if (undone_ != driver_.undone()) Load();
+  Refresh();
   for (; index < count(); ++index) {
     const uint8_t* data = (*this)[index];
     if (data[0] == entry::kEndOfDirectory) break;
@@ -144,22 +144,45 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
   for (const BlockRef& page : pages) page.MarkDirty();
 }
 
-uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced,
-                               const Preparation& prepare) {
+std::vector<uint8_t> DirectoryEntries::MakeNamed(std::u16string_view name, OptionalIndex replaced) {
   if (name.size() > kLongestName) Fail(Here(), file_errors::kCreateFailed);
   const ShortNameBasis basis = MakeShortNameBasis(name);
-  const uint32_t index = Insert(MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
-                                            MakeShortName(basis, replaced)),
-                                prepare);
+  return MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
+                     MakeShortName(basis, replaced));
+}
+
+uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced,
+                               const Preparation& prepare) {
+  const uint32_t index = Insert(MakeNamed(name, replaced), prepare);
   const int64_t now = CurrentTimeMilliseconds();
   SetTimes((*this)[index], {now, now, now});
   return index;
 }
 
-void DirectoryEntries::AddPage() {
-  if (last_cluster_ == 0 || (count() + page_entries_) * kEntrySize > kMostBytes) {
-    Fail(Here(), file_errors::kCreateFailed);
+bool DirectoryEntries::RenameInPlace(uint32_t index, std::u16string_view name) {
+  const std::vector<uint8_t> entries = MakeNamed(name, index);
+  const auto parts = static_cast<uint32_t>(entries.size() / kEntrySize) - 1;
+  if (parts > index) return false;
+  const Place present = PlaceOf(index), wanted{index - parts, index};
+  if (!AreTogether(present, wanted)) return false;
+  for (uint32_t i = wanted.first; i < present.first; ++i) {
+    if ((*this)[i][0] != entry::kDeleted) return false;
   }
+  const uint32_t first = std::min(present.first, wanted.first);
+  BeginChange(first, index - first + 1);
+  for (uint32_t i = first; i < wanted.first; ++i) (*this)[i][0] = entry::kDeleted;
+  std::ranges::copy(std::span(entries).first(parts * kEntrySize), (*this)[wanted.first]);
+  fat::SetName((*this)[index], fat::GetName(&entries[parts * kEntrySize]));
+  entry::kLetterCase.Set((*this)[index], 0);
+  return true;
+}
+
+bool DirectoryEntries::CanGrow() const {
+  return last_cluster_ != 0 && (count() + page_entries_) * kEntrySize <= kMostBytes;
+}
+
+void DirectoryEntries::AddPage() {
+  if (!CanGrow()) Fail(Here(), file_errors::kCreateFailed);
   const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
   if (!cluster) Fail(Here(), file_errors::kDiskFull);
   pages_.push_back(driver_.GetEmptyCluster(*cluster));
@@ -182,12 +205,14 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
   }
   const bool at_end = end - first < needed;
   while (first + needed > count()) AddPage();
-  if (prepare) prepare({first, first + needed - 1});
-
-  if (at_end && first + needed < count()) {
-    BeginChange(first + needed);
-    std::fill_n((*this)[first + needed], kEntrySize, entry::kEndOfDirectory);
+  const uint32_t behind = first + needed;
+  if (at_end && behind < count() && (*this)[behind][0] != entry::kEndOfDirectory) {
+    BeginChange(behind);
+    std::fill_n((*this)[behind], kEntrySize, entry::kEndOfDirectory);
+    driver_.KeepOrder();  // nobody may read on behind the new entries
   }
+  if (prepare) prepare({first, behind - 1});
+
   for (uint32_t i = 0; i < needed; ++i) {
     if ((at_end || i > 0) && first + i > 0 && (first + i) % page_entries_ == 0) {
       // On the device, too, no entry stands behind the end, or without its long name.

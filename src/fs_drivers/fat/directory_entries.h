@@ -36,6 +36,11 @@ class DirectoryEntries {
   }
   std::u16string GetLongName(uint32_t index);  // empty when there is none
 
+  // Reads the directory again when a change was undone since. All that finds entries does so.
+  void Refresh() {
+    if (undone_ != driver_.undone()) Load();
+  }
+
   // The first entry that users see, at or after `index`.
   OptionalIndex NextVisible(uint32_t index);
   OptionalIndex Find(std::u16string_view name);  // letter case does not count
@@ -54,11 +59,18 @@ class DirectoryEntries {
   // Whether two entries, with their long names, reach the device in one write.
   bool AreTogether(const Place& a, const Place& b) const;
 
+  // Makes room for more entries by another cluster, if it may have one.
+  bool CanGrow() const;
+  void AddPage();
+
   // Makes an entry with its names and the present time; all else is 0. It may take the short name
   // of `replaced`, which is to be deleted. `prepare` runs when its place is known and still free.
   using Preparation = std::function<void(const Place&)>;
   uint32_t Add(std::u16string_view name, OptionalIndex replaced = {},
                const Preparation& prepare = {});
+  // Gives an entry this name where it stands, so that it never has two. False, and nothing changes,
+  // when there is no room for that, or it would take more than one write.
+  bool RenameInPlace(uint32_t index, std::u16string_view name);
   // With the long name. Clusters stay as they are.
   void Delete(uint32_t index);
 
@@ -69,7 +81,7 @@ class DirectoryEntries {
 
  private:
   void Load();
-  void AddPage();
+  std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced);
   uint32_t CountLongNameEntries(uint32_t index);
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);
   uint32_t Insert(const std::vector<uint8_t>& entries, const Preparation& prepare);

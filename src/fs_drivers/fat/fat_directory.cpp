@@ -182,23 +182,19 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   if (existing && !(stays && existing == index)) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
+  if (stays && entries_.RenameInPlace(index, new_name)) return;
   std::shared_ptr<DirectoryObject> moved;
   if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
 
   const uint32_t new_index = driver_.Change([&] {
-    if (moved) {
-      DirectoryEntries& entries = static_cast<FATDirectory&>(*moved).entries_;
-      entries.BeginChange(1);
-      driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
-    }
-    bool at_once = false;
+    const auto root = std::static_pointer_cast<FATDirectory>(driver_.GetDirectoryObject(0));
+    std::optional<uint32_t> note;  // none when one write does it all
     const auto replaced = stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt;
     const uint32_t added = target.entries_.Add(new_name, replaced, [&](const auto& place) {
       const DirectoryEntries::Place present = entries_.PlaceOf(index);
-      at_once = stays && entries_.AreTogether(present, place);
-      if (at_once) return;
-      NoteMove(static_cast<FATDirectory&>(*driver_.GetDirectoryObject(0)).entries_,
-               {static_cast<uint32_t>(Id()), present}, {static_cast<uint32_t>(target.Id()), place});
+      if (stays && entries_.AreTogether(present, place)) return;
+      note = NoteMove(root->entries_, {static_cast<uint32_t>(Id()), present},
+                      {static_cast<uint32_t>(target.Id()), place});
       driver_.StoreSteps();  // also the folders on the way to the new name
     });
     const uint8_t* from = entries_[index];
@@ -206,9 +202,18 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
     entry::kAttributes.Set(to, entry::kAttributes.Get(from));
     std::copy(from + entry::kCreationHundredths.offset, from + fat::kEntrySize,
               to + entry::kCreationHundredths.offset);  // times, cluster and size
-    if (!at_once) driver_.KeepOrder();
+    if (moved) {
+      DirectoryEntries& entries = static_cast<FATDirectory&>(*moved).entries_;
+      entries.BeginChange(1);
+      driver_.SetFirstCluster(entries[1], static_cast<uint32_t>(target.Id()));
+    }
+    if (note) driver_.KeepOrder();
     entries_.Delete(index);
-    if (!at_once) driver_.StoreSteps();  // the next move takes the note's place
+    if (note) {
+      driver_.KeepOrder();
+      RemoveNote(root->entries_, *note);
+      driver_.StoreSteps();  // before others take the places that it names
+    }
     return added;
   });
   if (stays) MoveOpenFile(index, new_index);

@@ -34,7 +34,9 @@ FATDriver::FATDriver(const DriverVolume& volume)
       shown_count_(volume.filter.bit_count) {
   SetUnits(layout_.cluster_size, layout_.DataStart());
   if (IsFat32()) ReadInfoSector(fat::boot_sector::kInfoSector.Get(volume.boot_sector.data()));
-  ReadThrough(FinishMoves(*this, volume));
+  FinishedMoves moves = FinishMoves(*this, volume);
+  ReadThrough(std::move(moves.volume));
+  moves_read_ = moves.all_read;
 }
 
 FATDriver::~FATDriver() { Close(); }
@@ -65,7 +67,10 @@ std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_
   if (id != 0 && !table_.IsCluster(static_cast<uint32_t>(id))) {
     Fail(Here(), file_errors::kOpenFailed);
   }
-  return std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
+  const auto directory = std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
+  // The root may have been what could not be read, and have no note.
+  if (id == 0 && !moves_read_) moves_read_ = !HasNote(directory->entries());
+  return directory;
 }
 
 bool FATDriver::IsShown(uint32_t first_cluster) const {
@@ -219,6 +224,12 @@ void FATDriver::Flush() {
   FileSystemDriverWindows::Flush();
   StoreFreeCount();
   FlushCache();
+}
+
+// Where a file may still have two names, nobody can change it without harm.
+void FATDriver::Commit() {
+  if (!moves_read_) Fail(Here(), file_errors::kReadOnly);
+  FileSystemDriverWindows::Commit();
 }
 
 // What lies in the table goes into its copies, too.

@@ -71,6 +71,7 @@ class FATDriver final : public FileSystemDriverWindows {
 
  private:
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
+  void Commit() override;
   void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) override;
 
   void ForgetUndone();
@@ -83,6 +84,8 @@ class FATDriver final : public FileSystemDriverWindows {
   FATHandler table_;
   const std::vector<uint8_t> shown_;  // the object filter
   const uint64_t shown_count_;
+
+  bool moves_read_ = true;  // all that a killed host may have left unfinished
 
   ClusterRun free_run_;                    // where the next clusters come from
   std::optional<uint32_t> free_clusters_;  // when it is known

@@ -1,7 +1,10 @@
 #include "fs_drivers/fat/unfinished_move.h"
 
 #include <algorithm>
+#include <array>
+#include <vector>
 
+#include "fs_drivers/failure.h"
 #include "fs_drivers/fat/fat_directory.h"
 
 namespace entry = fat::entry;
@@ -22,46 +25,119 @@ bool IsNote(const uint8_t* data) {
          kMarkField.Get(data) == kMark;
 }
 
-class FinishedMoves final : public resizer::BlockRemapDisk {
+// Whether two entries are names of one file. Without a chain, they are when they differ in nothing
+// else.
+bool AreOneFile(const FATDriver& driver, const uint8_t* a, const uint8_t* b) {
+  const FileSystemKind kind = driver.layout().kind;
+  const uint32_t chain = fat::GetFirstCluster(kind, a);
+  if (chain != fat::GetFirstCluster(kind, b)) return false;
+  constexpr size_t kTimes = entry::kCreationHundredths.offset;
+  return chain != 0 || (entry::kAttributes.Get(a) == entry::kAttributes.Get(b) &&
+                        std::equal(a + kTimes, a + fat::kEntrySize, b + kTimes));
+}
+
+// A byte that is to change: where it lies on the volume, and what it becomes.
+struct Patch {
+  uint64_t position;
+  uint8_t value;
+};
+
+class FinishedVolume final : public resizer::BlockRemapDisk {
  public:
-  FinishedMoves(const DriverVolume& volume, std::vector<uint64_t> deleted)
+  FinishedVolume(const DriverVolume& volume, std::vector<Patch> patches)
       : BlockRemapDisk(volume.device, volume.first_sector, 1, {}),
         start_(volume.first_sector),
-        deleted_(std::move(deleted)) {}
+        patches_(std::move(patches)) {}
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override {
     BlockRemapDisk::Io(status, operation, position, buffer, count);
-    if (!status) MarkDeleted(position - start_, count, static_cast<uint8_t*>(buffer));
-  }
-
- private:
-  void MarkDeleted(uint64_t first, uint64_t count, uint8_t* sectors) const {
-    const uint64_t start = first * GetSectorSize();
-    for (const uint64_t position : deleted_) {
-      if (position >= start && position - start < count * GetSectorSize()) {
-        sectors[position - start] = entry::kDeleted;
+    if (status) return;
+    const uint64_t first = (position - start_) * GetSectorSize(), size = count * GetSectorSize();
+    for (const Patch& patch : patches_) {
+      if (patch.position >= first && patch.position - first < size) {
+        static_cast<uint8_t*>(buffer)[patch.position - first] = patch.value;
       }
     }
   }
 
+ private:
+  // In their order: the note goes last.
   void FinishReplay() override {
-    std::vector<uint8_t> sector(GetSectorSize());
-    for (const uint64_t position : deleted_) {
-      ReadSectors(position / sector.size(), 1, sector.data());
-      MarkDeleted(position / sector.size(), 1, sector.data());
-      WriteSectors(position / sector.size(), 1, sector.data());
+    std::vector<uint8_t> bytes(GetSectorSize());
+    for (auto patch = patches_.begin(); patch != patches_.end();) {
+      const uint64_t sector = patch->position / bytes.size();
+      ReadSectors(sector, 1, bytes.data());
+      for (; patch != patches_.end() && patch->position / bytes.size() == sector; ++patch) {
+        bytes[patch->position % bytes.size()] = patch->value;
+      }
+      WriteSectors(sector, 1, bytes.data());
     }
   }
 
   const uint64_t start_;
-  const std::vector<uint64_t> deleted_;  // entries: where they lie on the volume, in bytes
+  const std::vector<Patch> patches_;
+};
+
+// Finds out what unfinished moves leave to do. It is done in the cache at once, which is read from
+// then on.
+class Finisher {
+ public:
+  explicit Finisher(FATDriver& driver) : driver_(driver) {}
+
+  void FinishMove(const uint8_t* note) {
+    FATDriver::FATDirectory source(driver_, kFromDirectory.Get(note));
+    FATDriver::FATDirectory target(driver_, kToDirectory.Get(note));
+    const uint32_t from = kFromIndex.Get(note), to = kToIndex.Get(note);
+    if (HaveOneFile(source.entries(), from, target.entries(), to)) {
+      const uint32_t first = source.entries().PlaceOf(from).first;
+      for (uint32_t i = from + 1; i-- > first;) {  // the short one first, as always
+        Set(source.entries(), i, 0, entry::kDeleted);
+      }
+    }
+    LeadBack(source, from);
+    LeadBack(target, to);
+  }
+  void RemoveNote(DirectoryEntries& root, uint32_t note) { Set(root, note, kMarkField.offset, 0); }
+
+  std::vector<Patch> TakePatches() { return std::move(patches_); }
+
+ private:
+  bool HaveOneFile(DirectoryEntries& source, uint32_t from, DirectoryEntries& target, uint32_t to) {
+    return source.NextVisible(from) == from && target.NextVisible(to) == to &&
+           source.PositionOnVolume(from) != target.PositionOnVolume(to) &&
+           AreOneFile(driver_, source[from], target[to]);
+  }
+
+  // A moved folder may still, or already, say that it lies in the other one.
+  void LeadBack(FATDriver::FATDirectory& parent, uint32_t index) {
+    DirectoryEntries& entries = parent.entries();
+    if (entries.NextVisible(index) != index) return;
+    if ((entry::kAttributes.Get(entries[index]) & fat::kDirectory) == 0) return;
+    const uint32_t id = entries.GetFirstCluster(index);
+    if (id == 0) return;
+    FATDriver::FATDirectory folder(driver_, id);
+    std::array<uint8_t, fat::kEntrySize> wanted;
+    std::copy_n(folder.entries()[1], wanted.size(), wanted.begin());
+    driver_.SetFirstCluster(wanted.data(), static_cast<uint32_t>(parent.Id()));
+    for (size_t i = 0; i < wanted.size(); ++i) Set(folder.entries(), 1, i, wanted[i]);
+  }
+
+  void Set(DirectoryEntries& entries, uint32_t index, size_t offset, uint8_t value) {
+    if (entries[index][offset] == value) return;
+    patches_.push_back({entries.PositionOnVolume(index) + offset, value});
+    entries[index][offset] = value;
+  }
+
+  FATDriver& driver_;
+  std::vector<Patch> patches_;
 };
 
 }  // namespace
 
-void NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to) {
-  // The last free entry: it stays so for long.
+uint32_t NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to) {
+  root.Refresh();
+  // The last free entry, so that the directory's end stays where it is.
   std::optional<uint32_t> place;
   bool is_behind_end = false;
   for (uint32_t i = 0; i < root.count(); ++i) {
@@ -69,7 +145,11 @@ void NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to
     const bool is_taken = to.directory == 0 && i >= to.entry.first && i <= to.entry.index;
     if ((is_behind_end || root[i][0] == entry::kDeleted) && !is_taken) place = i;
   }
-  if (!place) return;
+  if (!place) {
+    if (!root.CanGrow()) Fail(Here(), file_errors::kDiskFull);
+    root.AddPage();
+    place = root.count() - 1;
+  }
   root.BeginChange(*place);
   uint8_t* note = root[*place];
   std::fill_n(note, fat::kEntrySize, uint8_t{0});
@@ -80,40 +160,43 @@ void NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to
   kToDirectory.Set(note, to.directory);
   kToIndex.Set(note, static_cast<uint16_t>(to.entry.index));
   kMarkField.Set(note, kMark);
+  return *place;
 }
 
-std::unique_ptr<resizer::BlockRemapDisk> FinishMoves(FATDriver& driver,
-                                                     const DriverVolume& volume) {
-  std::vector<uint64_t> deleted;
-  const auto finish = [&](const uint8_t* note) {
-    FATDriver::FATDirectory source(driver, kFromDirectory.Get(note));
-    FATDriver::FATDirectory target(driver, kToDirectory.Get(note));
-    DirectoryEntries& entries = source.entries();
-    const uint32_t from = kFromIndex.Get(note), to = kToIndex.Get(note);
-    if (entries.NextVisible(from) != from || target.entries().NextVisible(to) != to) return;
-    if (entries.PositionOnVolume(from) == target.entries().PositionOnVolume(to)) return;
-    const uint32_t chain = entries.GetFirstCluster(from);
-    if (!driver.table().IsCluster(chain) || target.entries().GetFirstCluster(to) != chain) return;
-    const uint32_t first = entries.PlaceOf(from).first;
-    for (uint32_t i = from + 1; i-- > first;) {  // the short one first, as always
-      deleted.push_back(entries.PositionOnVolume(i));
-      entries[i][0] = entry::kDeleted;  // in the cache, which is read from now on
-    }
-  };
+void RemoveNote(DirectoryEntries& root, uint32_t note) {
+  root.BeginChange(note);
+  kMarkField.Set(root[note], 0);
+}
 
+bool HasNote(DirectoryEntries& root) {
+  for (uint32_t i = 0; i < root.count(); ++i) {
+    if (IsNote(root[i])) return true;
+  }
+  return false;
+}
+
+FinishedMoves FinishMoves(FATDriver& driver, const DriverVolume& volume) {
+  Finisher finisher(driver);
+  FinishedMoves result;
   try {
     DirectoryEntries root(driver, 0);
     for (uint32_t i = 0; i < root.count(); ++i) {
       if (!IsNote(root[i])) continue;
       try {
-        finish(root[i]);
-      } catch (const Common::Error&) {
-        // The note is older than the directories.
+        finisher.FinishMove(root[i]);
+        // It has served, unless the file is one that this volume does not show.
+        if (volume.filter.bit_count == 0) finisher.RemoveNote(root, i);
+      } catch (const Common::Error& error) {
+        // Otherwise the note is older than the directories.
+        if (error.Is(file_errors::kReadFailed)) result.all_read = false;
       }
     }
   } catch (const Common::Error&) {
-    // Who opens the root directory hears of it.
+    result.all_read = false;  // who opens the root directory hears of it
   }
-  if (deleted.empty()) return nullptr;
-  return std::make_unique<FinishedMoves>(volume, std::move(deleted));
+  std::vector<Patch> patches = finisher.TakePatches();
+  if (!patches.empty()) {
+    result.volume = std::make_unique<FinishedVolume>(volume, std::move(patches));
+  }
+  return result;
 }

@@ -1,15 +1,14 @@
-// What makes moves sound on a volume whose host is killed meanwhile. Nothing on FAT counts the names
-// of a chain: who finds two of them cannot tell which one is to go, and who changes the file through
-// one destroys what the other leads to.
+// What makes moves sound on a volume whose host is killed meanwhile. Nothing on FAT counts the
+// names of a chain: who finds two of them cannot tell which one is to go, and who changes the file
+// through one destroys what the other leads to.
 //
 // So before an entry gets its second name, a free entry of the root directory notes both places, in
-// the form of a deleted part of a long name. Who mounts the volume with both names finds the old
-// one deleted. A note stays behind after its move and then says nothing.
+// the form of a deleted part of a long name. The note goes when the old name has gone. Who mounts
+// the volume with both names finds the old one deleted.
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 #include "fs_drivers/fat/directory_entries.h"
 #include "fs_processors/block_remap_disk.h"
@@ -20,8 +19,15 @@ struct MovePlace {
   DirectoryEntries::Place entry;
 };
 
-// `to` is still free. When nothing else is in the root directory, the move goes on without a note.
-void NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to);
+// `to` is still free. Answers which entry of the root directory is the note. Throws "disk full"
+// when there is no room for one: the move must not begin then.
+uint32_t NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to);
+void RemoveNote(DirectoryEntries& root, uint32_t note);
+bool HasNote(DirectoryEntries& root);
 
-// The volume as if its unfinished moves were complete; null when there are none.
-std::unique_ptr<resizer::BlockRemapDisk> FinishMoves(FATDriver& driver, const DriverVolume& volume);
+struct FinishedMoves {
+  // The volume as if its unfinished moves were complete; null when nothing of them is left.
+  std::unique_ptr<resizer::BlockRemapDisk> volume;
+  bool all_read = true;  // false: a note may be left whose directories could not be read
+};
+FinishedMoves FinishMoves(FATDriver& driver, const DriverVolume& volume);

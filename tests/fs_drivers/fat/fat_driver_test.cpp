@@ -319,6 +319,7 @@ TEST_F(Fat, WhatMovedWhenADeviceDiedHasOneName) {
   volume.root->create_dir(u"from/folder", nullptr);
   volume.Write("from/file", "content");
   volume.Write("from/folder/file", "content");
+  volume.Write("from/empty", "");
   for (int i = 0; i < 20; ++i) volume.Write("from/a long name, " + std::to_string(i), "");
   volume.Unmount();
   ASSERT_TRUE(volume.image.Run("cp $img before"));
@@ -326,13 +327,13 @@ TEST_F(Fat, WhatMovedWhenADeviceDiedHasOneName) {
   const struct {
     const char* from;
     const char* to;
-    const char* file;  // in there
-    const char* check;
-  } kMoves[] = {{"from/file", "from/a new name", "", kCheck},  // in another cluster
-                {"from/file", "to/a new name", "", kCheck},
-                {"from/file", "a new name", "", kCheck},
-                // The folder may already say that its parent is the new one.
-                {"from/folder", "to/folder", "/file", "fsck.fat -a $img || [ $? -eq 1 ]"}};
+    const char* file = "";  // in there
+    const char* content = "content";
+  } kMoves[] = {{"from/file", "from/a new name"},  // in another cluster
+                {"from/file", "to/a new name"},
+                {"from/file", "a new name"},
+                {"from/folder", "to/folder", "/file"},
+                {"from/empty", "to/empty", "", ""}};
   for (const auto& move : kMoves) {
     for (uint64_t last = 0; last < 10; ++last) {
       SCOPED_TRACE(testing::Message() << move.from << " to " << move.to << ", " << last);
@@ -343,11 +344,43 @@ TEST_F(Fat, WhatMovedWhenADeviceDiedHasOneName) {
       volume.Mount();
       const std::string old_file = std::string(move.from) + move.file;
       const std::string new_file = std::string(move.to) + move.file;
-      const bool moved = volume.Read(new_file) == "content";
-      EXPECT_NE(moved, volume.Read(old_file) == "content");
+      const bool moved = volume.Read(new_file) == move.content;
+      EXPECT_NE(moved, volume.Read(old_file) == move.content);
       volume.Write(moved ? new_file : old_file, "changed");
       volume.Unmount();
-      EXPECT_TRUE(volume.image.Run(move.check)) << volume.image.output();
+      EXPECT_TRUE(volume.image.Run(kCheck)) << volume.image.output();
+    }
+  }
+}
+
+// Where it is unknown whether a file has two names, nothing changes through either.
+TEST_F(Fat, AMoveThatCannotBeReadAboutStaysAsItIs) {
+  volume.Mount();
+  volume.root->create_dir(u"from", nullptr);
+  volume.root->create_dir(u"to", nullptr);
+  volume.Write("from/file", "content");
+  volume.Unmount();
+  ASSERT_TRUE(volume.image.Run("cp $img before"));
+  for (uint64_t last = 0; last < 6; ++last) {
+    for (uint64_t failing = 1; failing < 8; ++failing) {  // 0 is the boot sector
+      SCOPED_TRACE(testing::Message() << "write " << last << ", read " << failing);
+      ASSERT_TRUE(volume.image.Run("cp before $img"));
+      volume.Mount();
+      volume.disk->FailForGood(Fdisk::IoOperation::kWrite, last);
+      volume.root->move(u"from/file", u"to/file");
+      volume.root = nullptr;
+      volume.disk->Heal();
+      volume.disk->Fail(Fdisk::IoOperation::kRead, failing);
+      volume.root = TryMountFileSystem(*volume.disk, 0, Fdisk::SectorCount(*volume.disk));
+      volume.disk->Heal();
+      ASSERT_TRUE(volume.root);
+      volume.root->delete_file(u"from/file");
+      const int left = volume.root->take_error() ? 1 : 0;
+      volume.Mount();
+      volume.Write("new", "new");
+      EXPECT_EQ((volume.Read("from/file") == "content") + (volume.Read("to/file") == "content"),
+                left);
+      EXPECT_TRUE(volume.IsSound()) << volume.image.output();
     }
   }
 }
