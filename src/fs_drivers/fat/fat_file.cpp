@@ -172,11 +172,7 @@ void FATDriver::FATFile::SetSize(uint64_t size) {
   if (size > (uint64_t{1} << 32) - driver_.SectorSize()) {
     Fail(Here(), file_errors::kWriteFailed);
   }
-  if (size < size_) {
-    size_ = size;
-    changed_ = true;
-    Flush();
-  }
+  if (size < size_) Store(size);
   if (size <= size_) return;
 
   if (Grow(ClustersFor(size)) < ClustersFor(size)) {
@@ -198,7 +194,10 @@ FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offs
 // --- The entry ----------------------------------------------------------------------------------
 
 void FATDriver::FATFile::Flush() {
-  if (!changed_) return;
+  if (changed_) Store(size_);
+}
+
+void FATDriver::FATFile::Store(uint64_t size) {
   driver_.Change([&] {
     if (new_end_ != 0) {  // the chain is on the device before the size is
       driver_.table().IncludeEntry(new_end_);
@@ -206,12 +205,13 @@ void FATDriver::FATFile::Flush() {
     }
     directory_->entries().BeginChange(entry_);
     uint8_t* data = directory_->entries()[entry_];
-    entry::kSize.Set(data, static_cast<uint32_t>(size_));
+    entry::kSize.Set(data, static_cast<uint32_t>(size));
     const int64_t now = CurrentTimeMilliseconds();
     ::SetTimes(data, {.modified = now, .created = 0, .accessed = now});
+    CutChain(ClustersFor(size));
   });
   new_end_ = 0;
-  CutChain(ClustersFor(size_));
+  size_ = size;
   changed_ = false;
 }
 

@@ -35,6 +35,7 @@ class FATDriver::FATFile final : public FileSystemDriver::FileObject {
   // Makes the chain this long, as far as the volume has room. Answers how long it is at least.
   uint32_t Grow(uint32_t count);
   void CutChain(uint32_t count);  // to this length, or less
+  void Store(uint64_t size);      // as the file's own, with a chain of that length
   // Where a byte of the file lies, and how many do from there on before `end`: both in bytes.
   struct Place {
     uint64_t position;
