@@ -1,5 +1,6 @@
 #include "image_engine/streams/chunk_index.h"
 
+#include <algorithm>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -111,8 +112,9 @@ std::vector<uint8_t> StartChunkIndex(std::span<const uint8_t> records) {
   if (records.empty() || records.size() > 0xff) {
     ThrowInternalError(Here(), "Internal error: the header of a chunk index has a wrong size");
   }
-  std::vector<uint8_t> index = {static_cast<uint8_t>(records.size())};
-  index.insert(index.end(), records.begin(), records.end());
+  std::vector<uint8_t> index(1 + records.size());
+  index[0] = static_cast<uint8_t>(records.size());
+  std::ranges::copy(records, index.begin() + 1);
   return index;
 }
 
