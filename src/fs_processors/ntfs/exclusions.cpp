@@ -6,6 +6,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/index_reader.h"
 #include "fs_processors/ntfs/index_rebuild.h"
+#include "fs_processors/ntfs/lost_names.h"
 
 namespace resizer {
 
@@ -26,6 +27,7 @@ class Exclusions {
         kept_records_(volume.record_count()),
         kept_clusters_(volume.cluster_count()),
         to_rebuild_(volume.record_count()),
+        to_rename_(volume.record_count()),
         record_(volume),
         reader_(volume, kBatchBytes) {}
 
@@ -43,6 +45,11 @@ class Exclusions {
       record_.LoadFrom(number, image);
       return ChangeRecord(number);
     });
+    for (const uint64_t number : to_rename_.Positions()) {
+      record_.Load(number);
+      FileAttributes file(volume_, record_);
+      RemoveLostNames(file, kept_files_, kept_records_);
+    }
     StoreBitmaps();
     for (const uint64_t number : to_rebuild_.Positions()) {
       record_.Load(number);
@@ -55,6 +62,7 @@ class Exclusions {
   void PlanRecord(uint64_t number);
   void KeepClusters(const ntfs::Attribute& attribute);
   bool ChangeRecord(uint64_t number);
+  bool ChangeRoot(const ntfs::FileRecord& record);
   void WipeLogFile();
   void StoreBitmaps();
 
@@ -64,6 +72,7 @@ class Exclusions {
   Bitmap kept_records_;
   Bitmap kept_clusters_;
   Bitmap to_rebuild_;
+  Bitmap to_rename_;  // files with several records that have names in left-out folders
   NtfsSystemFiles special_;
   FileRecordBuffer record_;
   FileRecordReader reader_;
@@ -80,6 +89,9 @@ void Exclusions::PlanRecord(uint64_t number) {
       special_.Note(CheckFileName(volume_, each), base);
     }
   }
+  const bool is_whole =
+      record_.is_base() && !record_.record().Find(AttributeType::kAttributeList).has_value();
+  if (!is_whole && FindLostName(record_.record(), kept_files_)) to_rename_.Set(base);
   if (special_.object_ids == base || special_.reparse_points == base) to_rebuild_.Set(base);
 }
 
@@ -100,6 +112,14 @@ bool Exclusions::ChangeRecord(uint64_t number) {
     record_.Seal();
     return true;
   }
+  const bool is_renamed =
+      !to_rename_.Test(record_.base_number()) && RemoveLostNames(record, kept_files_);
+  if (!ChangeRoot(record) && !is_renamed) return false;
+  record_.Seal();
+  return true;
+}
+
+bool Exclusions::ChangeRoot(const ntfs::FileRecord& record) {
   const auto root = record.Find(AttributeType::kIndexRoot, ntfs::kFolderIndex);
   if (!root) return false;
   if (CheckIndexRoot(volume_, *root).children > 0) {
@@ -109,7 +129,6 @@ bool Exclusions::ChangeRecord(uint64_t number) {
   const std::optional<std::vector<uint8_t>> value = RemoveFromRoot(volume_, *root, kept_files_);
   if (!value) return false;
   if (!record.SetValue(*root, *value)) throw CorruptIndex(Here());
-  record_.Seal();
   return true;
 }
 

@@ -198,7 +198,7 @@ void NtfsAnalysis::ScanFile(FileRecordBuffer& record) {
     const uint8_t* name = CheckFileName(volume_, attribute);
     const uint64_t parent = ntfs::RecordNumber(file_name::kParent.Get(name));
     if ((parent == system_record::kRoot || parent >= system_record::kFirstUserFile) &&
-        file_name::kNamespace.Get(name) != file_name::kDos) {
+        IsKept(options_.kept_files, parent) && file_name::kNamespace.Get(name) != file_name::kDos) {
       ++names;
     }
   });

@@ -32,8 +32,9 @@ class PathFilter : public FileFilter {
       EXPECT_EQ(entry.kind(), object_kind::file);
       EXPECT_GT(entry.created_time(), 1'600'000'000'000);
     }
-    EXPECT_EQ(entry.kind() == object_kind::folder,
-              path == u"/folder" || path == u"/folder/inner" || path == u"/packed");
+    const std::set<std::u16string> folders = {u"/folder", u"/folder/inner", u"/packed", u"/stays",
+                                              u"/goes"};
+    EXPECT_EQ(entry.kind() == object_kind::folder, folders.contains(path));
     return judge_(path);
   }
 
@@ -99,6 +100,45 @@ TEST(NtfsFiles, OnlyASelectionIsLeft) {
     EXPECT_EQ(image->List(), expected);
     EXPECT_EQ(copy.FindFaults(), "");
     EXPECT_EQ(copy.List(), expected);
+  }
+}
+
+// A kept file loses its names in folders that are left out, whether it has one file record or many:
+// nobody could delete it later as long as it counted them.
+TEST(NtfsFiles, NamesGoWithTheirFolders) {
+  for (const int names : {1, 4, 40}) {
+    SCOPED_TRACE(names);
+    NtfsImage image(NtfsImage::kSize);
+    ASSERT_EQ(image.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() + " link $img " +
+                        std::to_string(names)),
+              "");
+    NtfsImage same(NtfsImage::kSize * 2), other(NtfsImage::kSize * 2);
+    RecordingDisk disk(image.path());
+    PathFilter filter([](const std::u16string& path) {
+      return path == u"/goes" ? Verdict::kLeaveOut : Verdict::kKeep;
+    });
+    const Bitmap kept = Select(disk, filter);
+    for (const auto& [copy, cluster] : {std::pair{&same, 8u}, {&other, 16u}}) {
+      RecordingDisk copy_disk(copy->path());
+      PartitionInfo target = Place(copy_disk);
+      CopyPartition(target, Place(disk), {.kind = FileSystemKind::kNtfs, .cluster_size = cluster},
+                    kept);
+    }
+    FixupPartitionWithExclusions(Place(disk), ForMount(FileSystemKind::kNtfs), kept);
+    for (NtfsImage* each : {&image, &same, &other}) {
+      EXPECT_EQ(each->FindFaults(), "");
+      RecordingDisk now(each->path());
+      PartitionInfo found = Place(now);
+      AnalyzePartition(found);
+      EXPECT_EQ(found.extra_hard_links, names - 1u);
+      EXPECT_EQ(each->Run("ntfsinfo -f -F 'stays/name 0' $img >info && ntfscat -f $img "
+                          "'stays/name 0' && echo && sed -n 's/.*Hard Links:\\t *//p' info && "
+                          "grep -c 'Dumping attribute $FILE_NAME' info"),
+                "");
+      const std::string count = std::to_string(names);
+      EXPECT_EQ(each->output(), "contents\n" + count + " (0x" + (names == 40 ? "28" : count) +
+                                    ")\n" + count + "\n");
+    }
   }
 }
 

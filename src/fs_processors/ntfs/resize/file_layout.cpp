@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "fs_processors/errors.h"
+#include "fs_processors/ntfs/lost_names.h"
 #include "fs_processors/ntfs/resize/whole_attribute.h"
 #include "kernel/rounding.h"
 
@@ -91,6 +92,9 @@ void FileLayout::LayOut(uint64_t base) {
   record.Load(base);
   FileAttributes file(source_, record);
   std::vector<Bytes> attributes = ConvertAttributes(file);
+  TakeBackLinks(record.record(), std::erase_if(attributes, [&](const Bytes& each) {
+                  return IsLostName(View(each), converter_.kept_files());
+                }));
   ReleaseList(file);
   Store(file, std::move(attributes));
 }

@@ -8,6 +8,7 @@
 #include "fs_processors/errors.h"
 #include "fs_processors/ntfs/exclusions.h"
 #include "fs_processors/ntfs/index_reader.h"
+#include "fs_processors/ntfs/lost_names.h"
 #include "fs_processors/ntfs/resize/cluster_demand.h"
 
 namespace resizer {
@@ -72,7 +73,8 @@ RecordPass::Outcome RecordPass::Convert(FileRecordBuffer& buffer) const {
   const bool larger = converter_.ratio().target > 1;
   if (larger && !buffer.is_base()) return Outcome::kNoRoom;  // its pieces have to be put together
   const bool in_pieces = !buffer.is_base() || record.Find(AttributeType::kAttributeList);
-  bool changed = false;
+  if (in_pieces && FindLostName(record, converter_.kept_files())) return Outcome::kNoRoom;
+  bool changed = RemoveLostNames(record, converter_.kept_files());
   for (const ntfs::Attribute each : record.attributes()) {
     if (each.type() == AttributeType::kAttributeList && converter_.changes_cluster_size()) {
       const Outcome outcome = ConvertList(each);
