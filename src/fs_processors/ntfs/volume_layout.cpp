@@ -179,8 +179,11 @@ void CalculateTarget(PartitionInfo& target, const ResizeParameters& parameters,
     throw ResizeImpossible(Here());
   }
   target.record_size = source.record_size;
-  target.record_count = source.record_count;
-  target.free_records = source.free_records;
+  // Other systems read as many at once as a cluster holds.
+  const uint64_t cluster_bytes = uint64_t{target.block_size} * target.sector_size;
+  target.record_count =
+      std::max(source.record_count, cluster_bytes / std::max(source.record_size, 1u));
+  target.free_records = source.free_records + (target.record_count - source.record_count);
   target.extra_hard_links = source.extra_hard_links;
   target.file_count = source.file_count;
   target.directory_count = source.directory_count;

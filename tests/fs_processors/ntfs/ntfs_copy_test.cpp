@@ -121,6 +121,34 @@ TEST(NtfsCopy, KeepsEveryFile) {
   }
 }
 
+// Other systems read as many file records at once as a cluster holds. A new volume has fewer than a
+// large cluster.
+TEST(NtfsCopy, FillsAClusterWithFileRecords) {
+  for (const uint32_t cluster : {32768, 65536}) {
+    SCOPED_TRACE(cluster);
+    NtfsImage source(NtfsImage::kSize);
+    ASSERT_EQ(source.Run("mkntfs -F -Q -q -c 4096 $img"), "");
+    NtfsImage target(NtfsImage::kSize);
+    Copy(source, target, cluster);
+    {
+      RecordingDisk disk(source.path());
+      PartitionInfo place = Place(disk);
+      CopyPartition(place, Place(disk), WithClusters(cluster));
+    }
+    for (NtfsImage* image : {&source, &target}) {
+      EXPECT_EQ(image->FindFaults(), "");
+      RecordingDisk disk(image->path());
+      PartitionInfo found = Place(disk);
+      AnalyzePartition(found);
+      EXPECT_EQ(found.record_count, cluster / 1024);
+      EXPECT_EQ(image->Run("seq 3000 >new && ntfscp -f $img new /new && ntfscat -f $img /new | "
+                           "cmp - new"),
+                "");
+      EXPECT_EQ(image->FindFaults(), "");
+    }
+  }
+}
+
 // Other systems read compressed files only when their parts have 16 clusters: they stay compressed
 // in clusters of the same size, and are expanded in others. The room for that is counted before.
 TEST(NtfsCopy, ExpandsCompressedFilesForOtherClusters) {

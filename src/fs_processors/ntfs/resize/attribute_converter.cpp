@@ -52,7 +52,13 @@ AttributeConverter::Converted AttributeConverter::Convert(uint64_t file,
   Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), converted,
                                                 attribute.bytes());
   if (changes_cluster_size() && converted.first_vcn() == 0) ConvertSizes(record, converted);
-  return {std::move(record), changes_cluster_size() || converted.runs() != runs.runs()};
+  const bool is_mft = file == system_record::kMft && attribute.type() == AttributeType::kData;
+  if (is_mft && converted.first_vcn() == 0) {
+    const uint64_t size = remade_.record_count * target_.RecordBytes();
+    attribute_field::kDataSize.Set(record.data(), size);
+    attribute_field::kInitializedSize.Set(record.data(), size);
+  }
+  return {std::move(record), is_mft || changes_cluster_size() || converted.runs() != runs.runs()};
 }
 
 // The sizes of the first piece. In bytes they change with larger clusters and expanded data.
@@ -82,7 +88,7 @@ std::vector<uint8_t> AttributeConverter::Remake(uint64_t file,
     size = target_.ClusterCount() * target_.ClusterBytes();
   } else if (file == system_record::kMft) {
     runs = remade_.record_bitmap;
-    initialized = size = BitmapBytes(source_.record_count());
+    initialized = size = BitmapBytes(remade_.record_count);
   } else if (file == system_record::kBitmap) {
     runs = remade_.cluster_bitmap;
     initialized = size = BitmapBytes(target_.ClusterCount());

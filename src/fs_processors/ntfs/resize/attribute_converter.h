@@ -15,6 +15,7 @@ namespace resizer {
 
 // Files that a copy makes anew, and where it puts them.
 struct RemadeFiles {
+  uint64_t record_count = 0;  // of the target; it may have more than the source
   ntfs::RunList record_bitmap;
   ntfs::RunList log_file;
   ntfs::RunList cluster_bitmap;

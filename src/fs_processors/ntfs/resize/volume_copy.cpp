@@ -9,6 +9,7 @@
 #include "fs_processors/ntfs/exclusions.h"
 #include "fs_processors/ntfs/index_reader.h"
 #include "fs_processors/ntfs/index_rebuild.h"
+#include "fs_processors/ntfs/new_volume.h"
 #include "fs_processors/ntfs/volume_layout.h"
 
 namespace resizer {
@@ -113,8 +114,8 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
       std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, keep_in_place);
   expansion_ = std::make_unique<UnitExpansion>(*demand_, *placement_);
   const uint64_t cluster_bytes = boot_.ClusterBytes();
-  remade_.record_bitmap =
-      placement_->Allocate(BitmapClusters(source_.record_count(), cluster_bytes));
+  remade_.record_count = target_.info().record_count;
+  remade_.record_bitmap = placement_->Allocate(BitmapClusters(remade_.record_count, cluster_bytes));
   remade_.log_file = placement_->Allocate(target_.info().journal_blocks);
   remade_.cluster_bitmap =
       placement_->Allocate(BitmapClusters(boot_.ClusterCount(), cluster_bytes));
@@ -138,14 +139,15 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
   mover_ =
       std::make_unique<DataMover>(source_.partition(), target_, ratio_, placement_->TakeMoves());
   target_volume_.SetGeometry(boot_);
-  target_volume_.SetMft(map.Convert(source_.mft_runs()), source_.record_count(), 0);
+  target_volume_.SetMft(map.Convert(source_.mft_runs()), remade_.record_count, 0);
 }
 
 uint64_t VolumeCopy::planned_sectors() const {
   const uint64_t remade = remade_.record_bitmap.end_vcn() + remade_.log_file.end_vcn() +
                           remade_.cluster_bitmap.end_vcn();
   return mover_->sectors_to_write() +
-         (records_->records_to_write() + source_.mirror_records()) * boot_.record_sectors +
+         (records_->records_to_write() + source_.mirror_records() + further_records()) *
+             boot_.record_sectors +
          (remade + records_->clusters_to_write()) * boot_.cluster_size;
 }
 
@@ -160,6 +162,7 @@ void VolumeCopy::Write() {
   mover_->Run();
   Unplanned([&] { expansion_->Write(target_); });
   records_->Write(target_volume_);
+  WriteFurtherRecords();
   Unplanned([&] { ConvertIndexes(); });
   WriteMirror();
   WriteContents(remade_.record_bitmap, &used_records_, 0);
@@ -172,7 +175,7 @@ uint64_t VolumeCopy::free_clusters() const {
 }
 
 uint64_t VolumeCopy::free_records() const {
-  return used_records_.count() - used_records_.CountSetBits();
+  return remade_.record_count - used_records_.CountSetBits();
 }
 
 std::optional<uint64_t> VolumeCopy::FindNewPlace(uint64_t sector) const {
@@ -226,13 +229,23 @@ void VolumeCopy::ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute
   });
 }
 
+// Free ones, behind those of the source.
+void VolumeCopy::WriteFurtherRecords() {
+  AlignedBuffer buffer(boot_.RecordBytes());
+  for (uint64_t number = source_.record_count(); number < remade_.record_count; ++number) {
+    FillUnnamedRecord(ntfs::FileRecord::Format(buffer, number, 1), number);
+    ntfs::AddUpdateSequence(buffer);
+    target_volume_.WriteRecords(number, 1, buffer.data());
+  }
+}
+
 void VolumeCopy::WriteMirror() {
   const uint64_t records = source_.mirror_records();
   AlignedBuffer buffer(records * boot_.RecordBytes());
   target_volume_.ReadRecords(0, records, buffer.data());
   target_.WriteSectors(boot_.mirror_cluster * boot_.cluster_size, records * boot_.record_sectors,
                        buffer.data());
-  target_volume_.SetMft(target_volume_.mft_runs(), source_.record_count(), records);
+  target_volume_.SetMft(target_volume_.mft_runs(), remade_.record_count, records);
 }
 
 // A bitmap, which may be null, and then `filler`, up to the end of the runs.

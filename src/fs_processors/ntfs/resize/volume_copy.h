@@ -51,6 +51,8 @@ class VolumeCopy {
   void PlanClusters(bool keep_in_place);
   void ConvertIndexes();
   void ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root);
+  uint64_t further_records() const { return remade_.record_count - source_.record_count(); }
+  void WriteFurtherRecords();
   void WriteMirror();
   void WriteContents(const ntfs::RunList& runs, const Bitmap* bitmap, uint8_t filler);
   template <typename Action>
