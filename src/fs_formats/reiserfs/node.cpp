@@ -22,6 +22,11 @@ ItemType TypeOf(const uint8_t* head) {
   return type == kOldBlockList ? ItemType::kBlockList : ItemType::kOther;
 }
 
+BlockUse UseOfListed(const uint8_t* head) {
+  const bool is_bad = item::kDirectoryId.Get(head) == 1 && item::kObjectId.Get(head) == 0xffffffff;
+  return is_bad ? BlockUse::kBad : BlockUse::kData;
+}
+
 // By its length: that of 3.5 is shorter.
 bool ReadStatus(const uint8_t* body, uint32_t length, FileStatus& status) {
   status.mode = LoadLe<uint16_t>(body);
@@ -49,7 +54,7 @@ bool VisitItem(uint8_t* block, const uint8_t* head, const NodeVisitor& visitor) 
     case ItemType::kBlockList:
       if (length % 4 != 0) return false;
       for (uint32_t i = 0; i < length; i += 4) {
-        if (LoadLe<uint32_t>(body + i) != 0) visitor.pointer(body + i, false);
+        if (LoadLe<uint32_t>(body + i) != 0) visitor.pointer(body + i, UseOfListed(head));
       }
       return true;
     default:
@@ -66,7 +71,7 @@ bool VisitNode(uint8_t* block, uint32_t block_size, const NodeVisitor& visitor) 
   if (level > 1) {
     if (items > (block_size - kNodeHead - kChild) / (kKey + kChild)) return false;
     uint8_t* children = block + kNodeHead + items * kKey;
-    for (uint32_t i = 0; i <= items; ++i) visitor.pointer(children + i * kChild, true);
+    for (uint32_t i = 0; i <= items; ++i) visitor.pointer(children + i * kChild, BlockUse::kNode);
     return true;
   }
   if (items > (block_size - kNodeHead) / item::kHead) return false;

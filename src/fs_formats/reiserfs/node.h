@@ -47,10 +47,12 @@ struct FileStatus {
   uint64_t size = 0;
 };
 
+// Bad blocks are listed in the tree as if they were the data of a file.
+enum class BlockUse { kNode, kData, kBad };
+
 struct NodeVisitor {
-  // `pointer` is the number of a block, which may be changed. `is_node`: of the tree; else of data,
-  // and never 0.
-  std::function<void(uint8_t* pointer, bool is_node)> pointer;
+  // `pointer` is the number of a block, which may be changed; of data and bad blocks it is never 0.
+  std::function<void(uint8_t* pointer, BlockUse use)> pointer;
   std::function<void(const FileStatus&)> file;  // may be empty
 };
 

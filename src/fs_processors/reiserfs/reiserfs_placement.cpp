@@ -51,7 +51,7 @@ std::vector<ReiserPlacement::Batch> ReiserPlacement::PlanBatches(size_t longest)
   if (nothing_changes_) return batches;
   const auto add = [&](bool moving_up) {
     const auto belongs = [&](size_t index) {
-      const bool is_copied = !stays(index) || source_.IsNode(static_cast<uint32_t>(index));
+      const bool is_copied = !stays(index) || source_.IsNode(blocks_[index]);
       return is_copied && MovesUp(index) == moving_up;
     };
     for (size_t i = 0; i < blocks_.size(); ++i) {

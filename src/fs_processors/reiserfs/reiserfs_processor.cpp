@@ -13,6 +13,7 @@ void ReiserFSProcessor::Analyze(const AnalysisOptions& options) {
   if (options.quick) return;
   if (!options.previous) return volume_.WalkTree();
   static_cast<FileCounts&>(info_) = *options.previous;
+  info_.bad_blocks = options.previous->bad_blocks;
   info_.smallest_sector_count = options.previous->smallest_sector_count;
 }
 

@@ -98,8 +98,8 @@ reiserfs::Layout ReiserFSProcessor::LayOutCopy(const ReiserFSProcessor& source,
       info_.sector_count = sectors -= shift;
     }
   }
-  const uint64_t used =
-      Available(layout) - std::min<uint64_t>(figures.free_blocks, Available(layout));
+  const uint64_t not_copied = figures.free_blocks + figures.bad_blocks;
+  const uint64_t used = Available(layout) - std::min<uint64_t>(not_copied, Available(layout));
   layout.block_count = CountBlocks(sectors, block_size);
   if (layout.block_count == 0 || Available(layout) < used) throw ResizeImpossible(Here());
   if (parameters.smallest_size) {
@@ -253,8 +253,12 @@ void ReiserFSProcessor::CopyFrom(FSProcessor& source_processor) {
   ReiserVolume& source = static_cast<ReiserFSProcessor&>(source_processor).volume_;
   const bool in_place = Overlaps(source_processor);
   source.WalkTree();
+  if (in_place && source.partition().info().bad_blocks != 0) throw BadBlocks(Here());
   const reiserfs::Layout& layout = volume_.layout();
   const ReiserPlacement placement(source, volume_, in_place);
+  const uint64_t fixed = layout.FirstFreeArea() + layout.BitmapBlocks() - 1;
+  // A record may not have told how many blocks are bad, and so stay behind.
+  info_.free_blocks = layout.block_count - fixed - placement.count();
   if (in_place) source.ReplayJournal();  // its copies are about to be overwritten
 
   AlignedBuffer boot_area(reiserfs::kSuperblockPosition);
@@ -265,7 +269,7 @@ void ReiserFSProcessor::CopyFrom(FSProcessor& source_processor) {
 
   uint64_t copied = 0;
   for (const auto& batch : placement.PlanBatches(1)) copied += batch.to - batch.from;
-  StartWriting(layout.FirstFreeArea() + layout.BitmapBlocks() - 1 + copied);
+  StartWriting(fixed + copied);
   MoveBlocks(source, placement);
 
   Bitmap used(layout.block_count);
@@ -300,7 +304,8 @@ void ReiserFSProcessor::MoveBlocks(const ReiserVolume& source, const ReiserPlace
       BlockWriter::PieceBytes(*this, source.partition().info().drive) / block_size;
   const reiserfs::NodeVisitor renumber{
       .pointer =
-          [&](uint8_t* pointer, bool) {
+          [&](uint8_t* pointer, reiserfs::BlockUse use) {
+            if (use == reiserfs::BlockUse::kBad) return StoreLe<uint32_t>(pointer, 0);
             const uint32_t block = LoadLe<uint32_t>(pointer);
             if (!source.layout().IsUsable(block) || !source.used().Test(block)) {
               ThrowInternalError(Here(), "Internal error: node became corrupted");
@@ -318,7 +323,7 @@ void ReiserFSProcessor::MoveBlocks(const ReiserVolume& source, const ReiserPlace
       source.ReadBlocks(blocks, buffer.data());
       for (size_t i = first; i < last; ++i) {
         uint8_t* block = &buffer[(i - first) * block_size];
-        const bool is_node = source.IsNode(static_cast<uint32_t>(i));
+        const bool is_node = source.IsNode(placement.source_block(i));
         if (is_node && !reiserfs::VisitNode(block, block_size, renumber)) {
           ThrowInternalError(Here(), "Internal error: node became corrupted");
         }

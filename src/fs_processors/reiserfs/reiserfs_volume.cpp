@@ -9,6 +9,8 @@
 
 namespace resizer {
 
+using reiserfs::BlockUse;
+
 namespace {
 
 constexpr uint64_t kBytesAtOnce = 4 << 20;
@@ -152,28 +154,33 @@ void ReiserVolume::WalkTree() {
 
   const uint64_t count = used_.CountSetBits();
   Bitmap reached(count);
-  Bitmap nodes(count);
+  Bitmap nodes(used_.count());
+  std::vector<uint64_t> bad;
   reached.Set(RankOf(root()));
   // Level by level, each in the order of its blocks.
   for (std::vector<uint64_t> level = {root()}; !level.empty();) {
-    for (const uint64_t block : level) nodes.Set(RankOf(block));
-    VisitNodes(level, reached);
+    for (const uint64_t block : level) nodes.Set(block);
+    VisitNodes(level, reached, bad);
     std::ranges::sort(level);
   }
   if (reached.CountSetBits() != count) throw CorruptBlockBitmap(Here());
   nodes_ = std::move(nodes);
-  const BitRun last = used_.FindSetRun(ranks_.FindNthSetBit(0, count - 1));
+  for (const uint64_t block : bad) used_.Clear(block);
+  ranks_.Build(used_);
+  info.bad_blocks = bad.size();
+  const BitRun last = used_.FindSetRun(ranks_.FindNthSetBit(0, count - bad.size() - 1));
   info.smallest_sector_count = last.to * info.block_size;
 }
 
 // Replaces nodes by those that they point to.
-void ReiserVolume::VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached) {
+void ReiserVolume::VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached,
+                              std::vector<uint64_t>& bad) {
   const uint32_t block_size = layout().block_size;
   const size_t at_once = std::min<size_t>(kBytesAtOnce / block_size, blocks.size());
   AlignedBuffer buffer(at_once * block_size);
   std::vector<uint64_t> next;
   const reiserfs::NodeVisitor visitor{.pointer =
-                                          [&](const uint8_t* pointer, bool is_node) {
+                                          [&](const uint8_t* pointer, BlockUse use) {
                                             const uint32_t block = LoadLe<uint32_t>(pointer);
                                             if (!layout().IsUsable(block))
                                               throw CorruptNode(Here());
@@ -182,7 +189,8 @@ void ReiserVolume::VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached) {
                                             const uint32_t rank = RankOf(block);
                                             if (reached.Test(rank)) throw CorruptNode(Here());
                                             reached.Set(rank);
-                                            if (is_node) next.push_back(block);
+                                            if (use == BlockUse::kNode) next.push_back(block);
+                                            if (use == BlockUse::kBad) bad.push_back(block);
                                           },
                                       .file =
                                           [&](const reiserfs::FileStatus& status) {

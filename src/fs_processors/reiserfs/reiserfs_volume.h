@@ -13,8 +13,8 @@ class ReiserVolume {
   void Load();
   // Reads the journal, which may hold a newer superblock, and the bitmap. Once is enough.
   void ReadBitmap();
-  // Follows the whole tree and checks that exactly the used blocks belong to it; counts files. Once
-  // is enough.
+  // Follows the whole tree and checks that exactly the used blocks belong to it; counts files. Bad
+  // blocks do not count as used from then on. Once is enough.
   void WalkTree();
 
   void ReadJournal();
@@ -32,8 +32,7 @@ class ReiserVolume {
   uint32_t RankOf(uint64_t block) const {
     return static_cast<uint32_t>(ranks_.CountSetBits(0, block));
   }
-  // By rank, since WalkTree.
-  bool IsNode(uint32_t rank) const { return nodes_.Test(rank); }
+  bool IsNode(uint64_t block) const { return nodes_.Test(block); }  // since WalkTree
 
   // Without a partition to read: what a record tells.
   void SetLayout(const reiserfs::Layout& layout) { superblock_.layout = layout; }
@@ -41,7 +40,7 @@ class ReiserVolume {
  private:
   void TakeFigures(const uint8_t* superblock);
   void ReadNewerSuperblock();
-  void VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached);
+  void VisitNodes(std::vector<uint64_t>& blocks, Bitmap& reached, std::vector<uint64_t>& bad);
 
   FSProcessor& partition_;
   reiserfs::Superblock superblock_;

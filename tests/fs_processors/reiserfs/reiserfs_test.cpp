@@ -129,6 +129,44 @@ TEST(ReiserFS, CopiesKeepEveryFile) {
   }
 }
 
+// Blocks that a disk cannot read any more stay behind; those of the target are sound.
+TEST(ReiserFS, LeavesBadBlocksOut) {
+  ReiserImage from(40 * kMiB), to(50 * kMiB);
+  ASSERT_TRUE(from.Run("seq 9000 9003 > bad; echo 10001 >> bad"));
+  from.Make("-B bad");
+  struct WornDisk : RecordingDisk {
+    using RecordingDisk::RecordingDisk;
+    void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
+            uint64_t count) override {
+      for (const uint64_t bad : {9000, 9001, 9002, 9003, 10001}) {
+        if (position < (bad + 1) * 8 && position + count > bad * 8) Fail(operation);
+      }
+      RecordingDisk::Io(status, operation, position, buffer, count);
+    }
+  } source(from.path());
+  RecordingDisk target(to.path());
+  PartitionInfo known = Place(source);
+  AnalyzePartition(known);
+  EXPECT_EQ(known.bad_blocks, 5u);
+  PartitionInfo older = known;
+  older.bad_blocks = 0;
+  for (const PartitionInfo& place : {Place(source), known, older}) {
+    PartitionInfo copy = Place(target);
+    CopyPartition(copy, place, kAsItIs);
+    to.ExpectSound();
+    PartitionInfo found = Place(target);
+    AnalyzePartition(found);
+    EXPECT_EQ(found.bad_blocks, 0u);
+    EXPECT_EQ(found.free_blocks, copy.free_blocks);
+    EXPECT_EQ(found.block_count - found.free_blocks, known.block_count - known.free_blocks - 5);
+  }
+  source.ForgetWrites();
+  PartitionInfo smaller = known;
+  smaller.sector_count -= 800;
+  EXPECT_THROW(CopyPartition(smaller, known, kAsItIs), BadBlocks);
+  EXPECT_TRUE(source.writes().empty());
+}
+
 TEST(ReiserFS, MovesWithinOneDrive) {
   constexpr uint64_t kStart = 800, kSectors = 30000;
   ReiserImage from(kSectors * 512);
