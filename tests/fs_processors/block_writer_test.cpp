@@ -27,7 +27,8 @@ class Drive : public fixtures::RecordingDisk {
   void Io(Common::Error& status, IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override {
     if (++callers_ > 1) overlapped_ = true;
-    if (position < last_position_.exchange(position)) went_back_ = true;
+    const bool has_position = operation != IoOperation::kCommit;
+    if (has_position && position < last_position_.exchange(position)) went_back_ = true;
     if (cancel && position >= kSectors / 2) *cancel = true;
     RecordingDisk::Io(status, operation, position, buffer, count);
     --callers_;
