@@ -6,6 +6,7 @@
 #include "fs_drivers/ext/backup_object.h"
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/failure.h"
+#include "kernel/rounding.h"
 
 namespace extfs {
 
@@ -79,6 +80,8 @@ uint64_t ExtfsFile::WritePiece(const uint8_t* from, uint64_t offset, uint64_t si
   if (run.HasData()) {
     const uint64_t piece = std::min(size, run.count * block_size - within);
     driver_.WriteBytes(run.physical * block_size + within, {from, piece});
+    // Before the file's size tells of them.
+    driver_.KeepContentsFirst(run.physical, DivideUp(within + piece, block_size));
     return piece;
   }
   // New blocks become the file's only when they hold its data: nobody shall see what was there
