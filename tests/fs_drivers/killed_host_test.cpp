@@ -31,7 +31,8 @@ struct FileSystem {
   std::string name;
   uint64_t size;
   std::string make;
-  std::string check;  // a volume that nobody killed anything on
+  std::string check;        // a volume that nobody killed anything on
+  bool adds_zeros = false;  // what is added to a file may be a hole at first
 };
 
 #define HFSPLUS "python3 -B '" ZAR_TESTS "/fixtures/hfsplus.py' "
@@ -44,7 +45,7 @@ const FileSystem kFileSystems[] = {
     {"Ext2", 512 << 10, "mke2fs -q -F -t ext2 -b 1024 -N 64 $img", "e2fsck -fn $img"},
     {"Ext3", 3 << 20, "mke2fs -q -F -t ext3 -b 1024 -N 64 -J size=1 $img", "e2fsck -fn $img"},
     {"Ext4", 512 << 10, "mke2fs -q -F -t ext4 -b 1024 -N 64 -O ^metadata_csum,^has_journal $img",
-     "e2fsck -fn $img"},
+     "e2fsck -fn $img", /*adds_zeros=*/true},
     {"Ntfs512", 2 << 20, NTFS(512)},
     {"Ntfs1024", 2 << 20, NTFS(1024)},
     {"Ntfs4096", 3 << 20, NTFS(4096)},
@@ -62,6 +63,7 @@ struct Start {
   std::string steps;
   std::string file_system = "";  // those whose names begin so
 };
+const std::string kLongName(87, 'n');
 const Start kStarts[] = {
     {"Roomy",
      "create one 3000; folder F; create F/two 20000; create F/empty 0; folder F/inner; "
@@ -72,6 +74,10 @@ const Start kStarts[] = {
     {"FullRoot", "create one 3000; folder F; create F/two 9000; folder G; crowd R 28 0", "Fat"},
     {"AlmostFullRoot", "create one 3000; folder F; create F/two 9000; folder G; crowd R 25 0",
      "Fat"},
+    {"Wide",  // the root's entries lie in three places, of which each has room for one short name
+     "folder F; folder F/inner; crowd " + kLongName + "a 9 0; crowd s 5 0; crowd " + kLongName +
+         "b 10 0; crowd t 2 0; create F/two 9000; create one 3000; folder G; thin s 1; thin t 1",
+     "Ext"},
 };
 
 const std::string kStories[] = {
@@ -89,6 +95,9 @@ const std::string kStories[] = {
     "move F G/F",
     "move G F/G; remove F/G",
     "move one uno; create one 900",
+    "move one uno; create one 900; create new 900",
+    "move one another; create one 900; create new-and-long 900",
+    "move G H; remove H",
     "folder M; create M/new 100",
     "folder M; link one M/N; delete one",
     "link one F/N; delete one",
@@ -186,7 +195,8 @@ void Explore(rio_dir& root, const std::vector<const VolumeState*>& states, const
 
 // Contents that were being changed may have any length between the old and the new one, and any of
 // their bytes at each place. What is being cut off may be zeros.
-bool MayHold(const std::vector<const VolumeState*>& states, int node, const Bytes& bytes) {
+bool MayHold(const std::vector<const VolumeState*>& states, int node, const Bytes& bytes,
+             bool adds_zeros) {
   std::map<int, std::vector<const Bytes*>> versions;
   for (const VolumeState* state : states) {
     const auto found = state->nodes.find(node);
@@ -209,7 +219,7 @@ bool MayHold(const std::vector<const VolumeState*>& states, int node, const Byte
         is_cut |= was_there && i >= content->size();
         was_there |= i < content->size();
       }
-      return is_cut && bytes[i] == 0;
+      return (is_cut || (adds_zeros && i >= least->size())) && bytes[i] == 0;
     };
     size_t same = 0;
     while (same < bytes.size() && has_byte(same)) ++same;
@@ -293,8 +303,7 @@ class KilledHost : public testing::TestWithParam<Volume> {
     VolumeSteps steps(*root, state);
     for (const std::string& step : Split(story + "; flush; flush")) {
       const bool succeeded = steps.Do(step);
-      moments.push_back(
-          {disk->writes(), {steps.intended(), state}, step == "flush" && succeeded});
+      moments.push_back({disk->writes(), {steps.intended(), state}, step == "flush" && succeeded});
     }
     EXPECT_TRUE(moments.back().stored) << "the last flush failed";
     root = nullptr;
@@ -324,10 +333,11 @@ class KilledHost : public testing::TestWithParam<Volume> {
     if (!root) return all;
     Explore(*root, states, "", {0}, all);
     std::set<int> seen;
+    const bool adds_zeros = GetParam().system.adds_zeros;
     for (const Found& found : all) {
       bool is_whole = found.kind != Kind::kFile;
       for (const int node : found.nodes) {
-        if (!is_whole && !MayHold(states, node, found.bytes)) continue;
+        if (!is_whole && !MayHold(states, node, found.bytes, adds_zeros)) continue;
         is_whole = true;
         seen.insert(node);
       }
@@ -337,8 +347,8 @@ class KilledHost : public testing::TestWithParam<Volume> {
     for (const auto& [node, older] : states[0]->nodes) {
       const bool stays = std::ranges::all_of(
           states, [&, number = node](auto* state) { return state->nodes.contains(number); });
-      EXPECT_TRUE(!stays || node == 0 || seen.contains(node)) << PathOf(*states[0], node)
-                                                              << " is lost";
+      EXPECT_TRUE(!stays || node == 0 || seen.contains(node))
+          << PathOf(*states[0], node) << " is lost";
     }
     return all;
   }

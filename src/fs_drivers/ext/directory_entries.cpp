@@ -106,7 +106,8 @@ std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Accept a
     do {
       const DirectoryEntry entry = ReadRecord(block, position % block_size);
       const uint64_t next = position + entry.length;
-      if (entry.inode != 0 && accept(entry) && IsVisible(entry)) {
+      if (entry.inode != 0 && accept(entry) && IsVisible(entry) &&
+          !driver().folder_moves().IsHidden(*directory_, position)) {
         return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
       }
       position = next;
@@ -178,9 +179,11 @@ DirectoryEntries::Place DirectoryEntries::Reserve(std::u16string_view name) {
   if (Search(bytes, 0, directory_->GetSize())) Fail(Here(), file_errors::kAlreadyExists);
 
   Place place = FindRoom(std::move(bytes));
-  // An index would not know of the entry.
   const uint32_t flags = directory_->Get(ext::inode::kFlags);
-  directory_->Set(ext::inode::kFlags, flags & ~ext::inode::kIndexedDirectory);
+  if ((flags & ext::inode::kIndexedDirectory) != 0) {  // the index would not know of the entry
+    directory_->Set(ext::inode::kFlags, flags & ~ext::inode::kIndexedDirectory);
+    driver().KeepOrder();
+  }
   directory_->Touch({ext::kModified, ext::kChanged, ext::kAccessed});
   return place;
 }
@@ -234,6 +237,12 @@ bool DirectoryEntries::Place::IsBeside(const Entry& entry) const {
 void DirectoryEntries::Remove(const Entry& entry) {
   Redirect(entry, 0);
   full_until_ = 0;
+}
+
+void DirectoryEntries::Replace(const Entry& entry, Place& place, const ExtfsInode& inode) {
+  place.Put(inode);
+  Remove(entry);
+  driver().KeepOrder(place.block_.first_sector(), 1);
 }
 
 void DirectoryEntries::Redirect(const Entry& entry, uint32_t number) {

@@ -62,6 +62,9 @@ class DirectoryEntries {
   Place Reserve(std::u16string_view name);
 
   void Remove(const Entry& entry);
+  // Gives what an entry names the name of a place beside it. Both are written at once, and before
+  // the directory's inode from here on: what waits for that finds the old name gone.
+  void Replace(const Entry& entry, Place& place, const ExtfsInode& inode);
   // Lets an entry name another inode, by its number.
   void Redirect(const Entry& entry, uint32_t number);
 

@@ -163,6 +163,7 @@ void ExtfsDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObjec
     inode->AddLink();
     driver_.KeepOrder();
     place.Put(*inode);
+    driver_.StoreSteps();  // the older name may go next
   });
 }
 
@@ -188,7 +189,7 @@ void ExtfsDirectory::Remove(std::u16string_view name, bool is_directory) {
   });
 }
 
-// At any time the file has a name in a folder that is there, and no more names than links.
+// At any time it has a name in a folder that is there, and a file no more names than links.
 void ExtfsDirectory::Rename(std::u16string_view name, DirectoryObject& target,
                             std::u16string_view new_name) {
   DirectoryEntries& to = dynamic_cast<ExtfsDirectory&>(target).entries_;
@@ -196,43 +197,32 @@ void ExtfsDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   if (!entry) Fail(Here(), file_errors::kOpenFailed);
   if (entry->IsDot()) Fail(Here(), file_errors::kCreateFailed);
   const InodeRef inode = driver_.inodes().Get(entry->inode);
+  FolderMoves& moves = driver_.folder_moves();
   driver_.Change([&] {
     DirectoryEntries::Place place = to.Reserve(new_name);
+    if (&to == &entries_ && place.IsBeside(*entry)) {
+      entries_.Replace(*entry, place, *inode);
+      entries_.inode()->Touch({ext::kModified, ext::kChanged});
+      return;
+    }
     entries_.inode()->Touch({ext::kModified, ext::kChanged});
-    if (&to != &entries_ && inode->IsDirectory()) {
-      MoveDirectory(*entry, inode, to, place);
-      return;
+    if (inode->IsDirectory()) {
+      moves.Begin(*entry, entries_, to);
+    } else {
+      inode->ChangeLinkCount(+1);
     }
-    if (&to == &entries_ && place.IsBeside(*entry)) {  // both names are written at once
-      driver_.KeepOrder();
-      place.Put(*inode);
-      entries_.Remove(*entry);
-      return;
-    }
-    if (!inode->IsDirectory()) inode->ChangeLinkCount(+1);
-    driver_.KeepOrder();
+    driver_.StoreSteps();  // also the folders on the way to the new name
     place.Put(*inode);
     driver_.KeepOrder();
-    if (&to != &entries_) driver_.StoreSteps();  // the other folder may be new
-    entries_.Remove(*entry);
-    driver_.KeepOrder();
-    if (!inode->IsDirectory()) inode->ChangeLinkCount(-1);
+    if (inode->IsDirectory()) {
+      moves.End(*entry, entries_, to);
+    } else {
+      entries_.Remove(*entry);
+      driver_.KeepOrder();
+      inode->ChangeLinkCount(-1);
+    }
+    driver_.StoreSteps();  // who then changes one of its names finds no other left
   });
-}
-
-void ExtfsDirectory::MoveDirectory(const Entry& entry, const InodeRef& inode, DirectoryEntries& to,
-                                   DirectoryEntries::Place& place) {
-  DirectoryEntries moved(inode);
-  const auto parent = moved.Find("..");
-  RequireSound(parent.has_value(), Here());  // a device that died may have left an older one
-  to.inode()->AddLink();
-  driver_.StoreSteps();
-  place.Put(*inode);
-  driver_.KeepOrder();
-  entries_.Remove(entry);
-  moved.Redirect(*parent, to.inode()->number());
-  driver_.KeepOrder();
-  entries_.inode()->DropLink();
 }
 
 // --- Children's inodes --------------------------------------------------------------------------

@@ -48,9 +48,6 @@ class ExtfsDirectory final : public FileSystemDriver::DirectoryObject {
   std::shared_ptr<FileObject> OpenFile(const std::optional<Entry>& entry) const;
   InodeRef CreateChild(std::u16string_view name, NewInode wanted, const std::string& target = {});
   void Remove(std::u16string_view name, bool is_directory);
-  // Into another one.
-  void MoveDirectory(const Entry& entry, const InodeRef& inode, DirectoryEntries& to,
-                     DirectoryEntries::Place& place);
 
   ExtfsDriver& driver_;
   DirectoryEntries entries_;

@@ -59,6 +59,11 @@ ExtfsDriver::ExtfsDriver(const DriverVolume& volume)
       read_only_(volume.filter.bit_count > 0) {
   LoadSuperblock(volume);
   LoadGroupDescriptors();
+  try {
+    folder_moves_.FindUnfinished();
+  } catch (const Common::Error&) {
+    read_only_ = true;  // it can still be read
+  }
 }
 
 void ExtfsDriver::LoadSuperblock(const DriverVolume& volume) {
@@ -280,7 +285,7 @@ void ExtfsDriver::Commit() {
 }
 
 void ExtfsDriver::MarkInUse() {
-  if (marked_in_use_ || !(superblock_.Get(superblock::kState) & superblock::kClean)) return;
+  if (marked_in_use_ || !superblock_.IsClean()) return;
   ext::Superblock marked = superblock_;
   SetClean(marked, false);
   const uint64_t first = ext::Superblock::kPosition / SectorSize();
@@ -364,6 +369,13 @@ void ExtfsDriver::StoreSuperblock() {
                     block.bytes().begin() + ext::Superblock::kPosition % block_size());
   block.MarkDirty();
   superblock_changed_ = false;
+}
+
+void ExtfsDriver::NoteMove(const ext::FolderMove& move) {
+  superblock_.SetLastMove(move);
+  superblock_changed_ = true;
+  StoreSuperblock();
+  superblock_changed_ = true;  // what was stored may be undone
 }
 
 }  // namespace extfs

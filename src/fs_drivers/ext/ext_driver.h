@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
+#include "fs_drivers/ext/folder_moves.h"
 #include "fs_drivers/ext/inode_cache.h"
 #include "fs_drivers/ext/object_allocator.h"
 #include "fs_drivers/ext/system_blocks.h"
@@ -70,6 +71,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // As CachedVolume's, for the group descriptors, too.
   template <typename Steps>
   auto Change(Steps steps) -> decltype(steps()) {
+    folder_moves_.FinishMove();
     StoreDescriptors();  // what an outer change did so far
     try {
       return FileSystemDriverPosix::Change([&] {
@@ -99,6 +101,10 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // Both throw it, too.
   ExtfsBlockAllocator& block_allocator();
   ExtfsInodeAllocator& inode_allocator();
+
+  FolderMoves& folder_moves() { return folder_moves_; }
+  // Within a change of the volume.
+  void NoteMove(const ext::FolderMove& move);
 
   ExtfsInodeCache& inodes() { return inodes_; }
   bool IsFilteredOut(uint32_t inode) const;
@@ -153,6 +159,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::optional<ExtfsBlockAllocator> block_allocator_;
   std::optional<ExtfsInodeAllocator> inode_allocator_;
   ExtfsInodeCache inodes_{*this};
+  FolderMoves folder_moves_{*this};
   UsedObjects<ExtfsFile> open_files_;  // by inode
 };
 

@@ -69,6 +69,11 @@ inline constexpr Field<uint8_t> kLogGroupsPerFlex{372};  // with kFlexibleGroups
 // Besides group 0, with kTwoCopies.
 inline constexpr Field<uint32_t> kGroupsWithCopy[] = {{588}, {592}};
 
+// Of our own, where no others keep anything.
+inline constexpr Field<uint32_t> kMovedFolder{1008};
+inline constexpr Field<uint32_t> kMovedFrom{1012};
+inline constexpr Field<uint32_t> kMovedTo{1016};
+
 // kState
 inline constexpr uint16_t kClean = 1;
 
@@ -112,6 +117,14 @@ inline constexpr Feature kDescriptorChecksums{superblock::kReadOnlyFeatures, 0x1
 inline constexpr Feature kManySubdirectories{superblock::kReadOnlyFeatures, 0x20};
 inline constexpr Feature kExtraInodeSize{superblock::kReadOnlyFeatures, 0x40};
 
+// The last folder that had two names for a moment, and the folders with its old and its new one:
+// numbers of inodes. 0: there was none.
+struct FolderMove {
+  uint32_t folder;
+  uint32_t from;
+  uint32_t to;
+};
+
 struct Superblock {
   static constexpr size_t kSize = 1024;
   static constexpr uint64_t kPosition = 1024;  // byte of the partition
@@ -149,6 +162,15 @@ struct Superblock {
   }
   std::span<uint8_t, 16> VolumeName() {
     return std::span(bytes).subspan<superblock::kVolumeName, 16>();
+  }
+  bool IsClean() const { return (Get(superblock::kState) & superblock::kClean) != 0; }
+  FolderMove GetLastMove() const {
+    return {Get(superblock::kMovedFolder), Get(superblock::kMovedFrom), Get(superblock::kMovedTo)};
+  }
+  void SetLastMove(const FolderMove& move) {
+    Set(superblock::kMovedFolder, move.folder);
+    Set(superblock::kMovedFrom, move.from);
+    Set(superblock::kMovedTo, move.to);
   }
   bool Has(Feature feature) const { return (Get(feature.word) & feature.bit) != 0; }
 };

@@ -198,6 +198,38 @@ TEST(ExtDriver, FoldersThatADeadHostWasMovingCanBeMovedAndDeleted) {
   volume.Check();
 }
 
+// The folder then has two names, and whoever deletes one of them must know.
+TEST(ExtDriver, AnUnfinishedMoveThatCannotBeReadForbidsChanges) {
+  ExtVolume made(1 << 20, "-t ext2 -b 1024 -N 64");
+  {
+    const auto root = made.Mount()->OpenRootDirectory();
+    for (const char16_t* name : {u"old", u"new", u"old/moved"}) root->create_dir(name, nullptr);
+  }
+  for (uint64_t writes = 0, reads = 0; writes < 8; reads == 8 ? ++writes, reads = 0 : ++reads) {
+    SCOPED_TRACE(testing::Message() << writes << " writes, then " << reads << " reads");
+    ExtVolume volume(made);
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, writes);
+    volume.Mount()->OpenRootDirectory()->move(u"old/moved", u"new/moved");
+    volume.disk().Heal();
+    volume.disk().Fail(Fdisk::IoOperation::kRead, reads);
+    CodeOf([&] {
+      const auto root = volume.Mount()->OpenRootDirectory();
+      root->remove_dir(u"new/moved");
+      delete root->create_file(u"file", true, nullptr);
+    });
+    volume.disk().Heal();
+    const auto root = volume.Mount()->OpenRootDirectory();
+    for (const char16_t* parent : {u"old", u"new"}) {
+      const std::unique_ptr<rio_dir> folder(root->open_dir(parent));
+      ASSERT_TRUE(folder);
+      if (!std::unique_ptr<i_dir::iterator>(folder->find(u"moved"))) continue;
+      const std::unique_ptr<rio_dir> moved(folder->open_dir(u"moved"));
+      ASSERT_TRUE(moved);
+      EXPECT_TRUE(std::unique_ptr<i_dir::iterator>(moved->begin()));
+    }
+  }
+}
+
 TEST(ExtDriver, AVolumeThatItDoesNotLeaveInOrderWillBeChecked) {
   ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
   const auto change = [&](bool to_the_end) {
