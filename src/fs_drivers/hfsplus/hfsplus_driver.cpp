@@ -113,6 +113,9 @@ void HFSPlusDriver::MarkMounted() {
   }
   try {
     WriteHeader(kPosition, header);
+    // A host that was killed between the two left trees behind the copy that are about to go.
+    VolumeHeader copy = ReadHeader(CopyPosition());
+    if (TakeForks(copy, header)) WriteHeader(CopyPosition(), copy);
   } catch (const Common::Error& error) {
     Fail(Here(), file_errors::kReadOnly, error);
   }

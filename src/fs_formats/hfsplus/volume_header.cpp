@@ -1,6 +1,8 @@
 #include "fs_formats/hfsplus/volume_header.h"
 
+#include <algorithm>
 #include <bit>
+#include <span>
 
 namespace hfsplus {
 
@@ -53,6 +55,14 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
       return false;
     }
   }
+  return true;
+}
+
+bool TakeForks(VolumeHeader& copy, const VolumeHeader& header) {
+  const auto forks = std::span(header).subspan(kAllocationFork);
+  const auto copied = std::span(copy).subspan(kAllocationFork);
+  if (std::ranges::equal(forks, copied)) return false;
+  std::ranges::copy(forks, copied.begin());
   return true;
 }
 

@@ -69,6 +69,9 @@ bool HasSoundSignature(const VolumeHeader& header, uint32_t sector_size);
 // Whether the blocks lie within the volume and the forks within the blocks, too.
 bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t sector_count);
 
+// Has the header's copy lead to the same files of the volume. False when it did so before.
+bool TakeForks(VolumeHeader& copy, const VolumeHeader& header);
+
 // Says that `left_by` left the volume in the middle of changes, should nobody end them.
 void MarkLeftInChange(VolumeHeader& header, uint32_t left_by);
 // Whether the bitmap of used blocks may be behind the trees, which are sound.

@@ -7,6 +7,7 @@
 #include "fs_drivers/open_driver.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hfsplus_volume.h"
+#include "tests/fixtures/memory_disk.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 
@@ -604,6 +605,56 @@ TEST(HfsPlusDriver, AFullVolumeIsOnlyReadWhenAChangeBrokeOff) {
     refusals += code != 0;
   }
   EXPECT_GT(refusals, 0);
+}
+
+// Others find the trees by the header's copy when the header is damaged, whenever hosts were
+// killed.
+TEST(HfsPlusDriver, TheHeadersCopyLeadsToSoundTrees) {
+  HfsPlusVolume volume(400 << 10, "--block 512 --node 1024 --clump 4096");
+  {
+    const auto driver = volume.Mount();
+    for (int i = 0; i < 40; ++i) {
+      driver->GetDirectoryObject(0)->CreateFile(Wide("old" + std::to_string(i)));
+    }
+  }
+  const uint64_t sectors = volume.disk().LastSector() + 1;
+  fixtures::MemoryDisk disk(volume.disk().Read(0, sectors));
+  const auto mount = [&] {
+    return std::make_shared<hfsplus::HFSPlusDriver>(DriverVolume{disk, 0, sectors, {}, {}});
+  };
+  const auto count_by_copy = [&] {
+    std::vector<uint8_t> copy(512);
+    Common::Error status;
+    disk.Io(status, Fdisk::IoOperation::kRead, sectors - 2, copy.data(), 1);
+    disk.Io(status, Fdisk::IoOperation::kWrite, 2, copy.data(), 1);
+    int count = 0;
+    CodeOf([&] {
+      const auto driver = mount();
+      const auto entry = driver->GetDirectoryObject(0)->CreateIterator();
+      do ++count;
+      while (entry->Next());
+    });
+    return count;
+  };
+  const auto touch = [&] {
+    const auto driver = mount();
+    for (int i = 0; i < 40; i += 5) {
+      driver->GetDirectoryObject(0)->SetMode(Wide("old" + std::to_string(i)), 0600);
+    }
+  };
+  touch();
+  for (size_t first = 0; first <= disk.writes(); ++first) {
+    disk.GoTo(first);
+    disk.TakeBack([&] {
+      touch();
+      for (size_t second = first; second <= disk.writes(); ++second) {
+        disk.GoTo(second);
+        disk.TakeBack([&] {
+          EXPECT_EQ(count_by_copy(), 40) << "killed after " << first << " and " << second;
+        });
+      }
+    });
+  }
 }
 
 // The device may die before it hears of the deletion.
