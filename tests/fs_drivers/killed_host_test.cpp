@@ -55,6 +55,13 @@ const FileSystem kFileSystems[] = {
     {"HfsPlusJournal", 2 << 20,
      HFSPLUS "format $img --block 512 --node 1024 --clump 4096 --journal 524288",
      HFSPLUS "check $img"},
+    // So small that most changes are stored at once, without room for many copies.
+    {"HfsPlusSmall", 320 << 10, HFSPLUS "format $img --block 512 --node 1024 --clump 4096",
+     HFSPLUS "check $img"},
+    // The journal's ring comes to its end with every few changes, and is too short for some.
+    {"HfsPlusShortJournal", 512 << 10,
+     HFSPLUS "format $img --block 512 --node 1024 --clump 4096 --journal 20480",
+     HFSPLUS "check $img"},
 };
 
 // What is on a volume before a story begins.
@@ -107,6 +114,7 @@ const std::string kStories[] = {
     "point L F/two",
     "hide one",
     "create new 20480; flush; append new 300; create new 900",
+    "cut one 100; flush; folder M; flush; create M/new 900; flush; delete F/two",
 };
 
 // --- What is found ------------------------------------------------------------------------------

@@ -46,7 +46,9 @@ FreeSpace AllocationFile::ReadBitmap() {
 void AllocationFile::SetFreeSpace(FreeSpace free_space) {
   // A damaged bitmap must not give away what the volume cannot do without.
   for (const Extent& blocks : metadata_.ReservedBlocks()) free_space.Remove(blocks);
-  for (const Extent& blocks : released_) free_space.Remove(blocks);
+  for (const auto* needed : {&released_, &lent_}) {
+    for (const Extent& blocks : *needed) free_space.Remove(blocks);
+  }
   free_space_ = std::move(free_space);
   reserve_ = {};
   FillReserve();
@@ -113,12 +115,17 @@ std::optional<Extent> AllocationFile::Lend(uint32_t count, uint32_t granule) {
   for (FreeSpace* space : {&reserve_, &usual}) {
     const std::optional<Extent> blocks = space->Choose(count, 0, granule);
     if (!blocks) continue;
-    released_.push_back(*blocks);
-    released_blocks_ += blocks->count;
+    lent_.push_back(*blocks);
     space->Remove(*blocks);
     return blocks;
   }
   return std::nullopt;
+}
+
+void AllocationFile::TakeBack() {
+  if (lent_.empty()) return;
+  lent_.clear();
+  free_space_.reset();
 }
 
 void AllocationFile::Finish() {
@@ -143,13 +150,16 @@ void AllocationFile::Accept() {
 }
 
 void AllocationFile::Reuse() {
-  if (released_.empty()) return;
+  if (released_.empty() && lent_.empty()) return;
   // When this fails, the file is read again.
   std::optional<FreeSpace> space = std::exchange(free_space_, std::nullopt);
   const std::vector<Extent> released = std::exchange(released_, {});
+  const std::vector<Extent> lent = std::exchange(lent_, {});
   released_blocks_ = 0;
   if (!space) return;
-  for (const Extent& extent : released) space->Add(extent);
+  for (const auto* reusable : {&released, &lent}) {
+    for (const Extent& blocks : *reusable) space->Add(blocks);
+  }
   for (const Extent& extent : metadata_.ReservedBlocks()) space->Remove(extent);
   free_space_ = std::move(space);
   FillReserve();

@@ -37,8 +37,10 @@ class AllocationFile {
   std::optional<Extent> Lend(uint32_t count, uint32_t granule);
   // Likewise, for blocks that may be in use or free.
   void HoldBack(std::span<const Extent> blocks) {
-    released_.insert(released_.end(), blocks.begin(), blocks.end());
+    lent_.insert(lent_.end(), blocks.begin(), blocks.end());
   }
+  // Nobody needs what was lent.
+  void TakeBack();
   // Of these many, files cannot take any.
   uint32_t lendable() const { return reserve_.total(); }
 
@@ -66,8 +68,9 @@ class AllocationFile {
   FreeSpace reserve_;
   bool changed_ = false;          // by the present change
   std::vector<Extent> freed_;     // likewise
-  std::vector<Extent> released_;  // by changes that are not stored yet; and what was lent
+  std::vector<Extent> released_;  // by changes that are not stored yet
   uint32_t released_blocks_ = 0;
+  std::vector<Extent> lent_;
 };
 
 }  // namespace hfsplus

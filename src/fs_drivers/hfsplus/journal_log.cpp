@@ -22,15 +22,12 @@ bool JournalLog::Write(const ChangedBlocks& blocks) {
     AppendTransaction(first, last, sequence, log);
     first = last;
   }
-  const uint64_t start = kStart.Get(&header_[0]), end = kEnd.Get(&header_[0]);
-  const uint64_t used = end >= start ? end - start : Capacity() - (start - end);
-  if (log.size() >= Capacity() - used) return false;
+  if (log.size() >= Capacity()) return false;
 
   kSequence.Set(&header_[0], sequence);  // not used again, even when this fails
-  Bytes header = header_;
-  kEnd.Set(&header[0], WriteRing(end, log));
+  const uint64_t end = WriteRing(kEnd.Get(&header_[0]), log);
   volume_.Sync();
-  StoreHeader(std::move(header));
+  kEnd.Set(&header_[0], end);
   return true;
 }
 
@@ -39,12 +36,9 @@ uint64_t JournalLog::Capacity() const {
 }
 
 void JournalLog::Clear() {
-  const uint64_t end = kEnd.Get(&header_[0]);
-  if (kStart.Get(&header_[0]) == end) return;
   volume_.Sync();
-  Bytes header = header_;
-  kStart.Set(&header[0], end);
-  StoreHeader(std::move(header));
+  kStart.Set(&header_[0], kEnd.Get(&header_[0]));
+  StoreHeader();
 }
 
 void JournalLog::AppendTransaction(ChangedBlocks::const_iterator first,
@@ -87,11 +81,10 @@ uint64_t JournalLog::WriteRing(uint64_t position, const Bytes& bytes) {
   return position + first < size ? position + first : ring_start + rest;
 }
 
-void JournalLog::StoreHeader(Bytes header) {
-  UpdateHeaderChecksum(header);
-  volume_.WriteSectors(header.data(), first_sector_, 1);
+void JournalLog::StoreHeader() {
+  UpdateHeaderChecksum(header_);
+  volume_.WriteSectors(header_.data(), first_sector_, 1);
   volume_.Sync();
-  header_ = std::move(header);
 }
 
 }  // namespace hfsplus

@@ -18,14 +18,16 @@ class JournalLog {
   // `header` is the whole first sector of a journal without transactions, at `first_sector`.
   JournalLog(CachedVolume& volume, uint64_t first_sector, std::vector<uint8_t> header);
 
-  // From now on the volume reads as if it had these blocks, whatever happens. False, and nothing
-  // happens, when the journal has no room for them.
+  // Into the empty journal. False, and nothing happens, when it has no room for them.
   [[nodiscard]] bool Write(const ChangedBlocks& blocks);
+
+  // From now on the volume reads as if it had the blocks that were written, whatever happens.
+  void Announce() { StoreHeader(); }
 
   // The most that it ever takes, with the lists of what it took.
   uint64_t Capacity() const;
 
-  // The blocks are where they belong.
+  // The blocks are where they belong. This and Announce() can be repeated when they failed.
   void Clear();
 
  private:
@@ -35,11 +37,11 @@ class JournalLog {
                          uint32_t sequence, Bytes& log) const;
   // Answers where the ring goes on.
   uint64_t WriteRing(uint64_t position, const Bytes& bytes);
-  void StoreHeader(Bytes header);
+  void StoreHeader();
 
   CachedVolume& volume_;
   const uint64_t first_sector_;
-  Bytes header_;  // as it is on the volume
+  Bytes header_;  // as it is on the volume, or is to be
 };
 
 }  // namespace hfsplus

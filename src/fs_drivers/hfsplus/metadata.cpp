@@ -58,6 +58,7 @@ ExtentsDescriptorArray HFSPlusMetadata::ReadFork(const uint8_t* record, uint32_t
 
 // The volume's first change may change the header, too; that stays whatever becomes of the steps.
 void HFSPlusMetadata::Begin() {
+  EndStoring();
   const uint64_t any_metadata = uint64_t{catalog_file_.extents().Map(0)->start} * block_size();
   volume_.PrepareBlockWrite(blocks_.GetUnit(any_metadata));
   MakeRoomFor(kMostForTrees / block_size());
@@ -100,36 +101,49 @@ void HFSPlusMetadata::Undo(const VolumeHeader& before) {
 }
 
 void HFSPlusMetadata::Store() {
-  StoreChanges();
-  allocation_.Reuse();
+  EndStoring();
+  volume_.FlushCache();
+  if (blocks_.changes().empty()) return;
+  BeginStoring();
+  EndStoring();
 }
 
-void HFSPlusMetadata::StoreChanges() {
-  volume_.FlushCache();
-  if (blocks_.changes().empty()) {
-    if (journal_.log) journal_.log->Clear();  // may have failed before
-    return;
-  }
+void HFSPlusMetadata::BeginStoring() {
   volume_header::kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
   StageHeaders(header);
   if (journal_.log && journal_.log->Write(blocks_.changes())) {
-    blocks_.Store();
-    return journal_.log->Clear();
+    storing_ = Storing::kLogged;
+  } else if (StoreCopies()) {
+    storing_ = Storing::kCopied;
+  } else {
+    MarkUnsound();
+    storing_ = Storing::kInOrder;
   }
-  // Without a journal, or with too much for it, the volume tells whether its trees may be unsound.
-  if (!LeadToCopies()) MarkUnsound();
-  blocks_.Store();
-  if (journal_.log) journal_.log->Clear();
-  StageHeaders(header);
-  blocks_.Store();
 }
 
-// The header leads to copies of all changed nodes until these are where they belong: so they count
-// at once, and the trees are sound at any time. False when there is no room for copies: then the
-// order in which blocks are stored has to do.
-bool HFSPlusMetadata::LeadToCopies() {
+// Each step may have failed before, and all of them can be repeated.
+void HFSPlusMetadata::EndStoring() {
+  if (storing_ == Storing::kNothing) return;
+  if (storing_ == Storing::kLogged) journal_.log->Announce();
+  if (storing_ == Storing::kCopied) LeadToCopies();
+  blocks_.Store();
+  if (storing_ == Storing::kLogged) {
+    journal_.log->Clear();
+  } else {
+    StageHeaders(header);
+    blocks_.Store();
+  }
+  storing_ = Storing::kNothing;
+  allocation_.Reuse();
+}
+
+// Stages a header that leads to copies of all changed nodes. False when there is no room for them.
+bool HFSPlusMetadata::StoreCopies() {
   const VolumeHeader before = header;
-  VolumeHeader leading;
+  const auto give_up = [&] {
+    Undo(before);
+    allocation_.TakeBack();
+  };
   try {
     // The last one tells of the others' further extents.
     for (SpecialFile* file : {&attributes_file_, &catalog_file_, &extents_file_}) {
@@ -137,24 +151,27 @@ bool HFSPlusMetadata::LeadToCopies() {
     }
     // It may have grown with that, and the device will lead to its new blocks.
     allocation_.HoldBack(extents_file_.extents().extents());
-    leading = header;
-  } catch (const Common::Error& error) {
+    VolumeHeader leading = header;
     Undo(before);
+    MarkLeftInChange(leading, volume_header::kThisLibraryNow);
+    StageHeaders(leading);
+    return true;
+  } catch (const Common::Error& error) {
+    give_up();
     if (!error.Is(file_errors::kDiskFull)) throw;
     return false;
   } catch (...) {
-    Undo(before);
+    give_up();
     throw;
   }
-  Undo(before);
-  MarkLeftInChange(leading, volume_header::kThisLibraryNow);
-  StageHeaders(leading);
+}
+
+void HFSPlusMetadata::LeadToCopies() {
   for (const uint64_t position : {volume_header::kPosition, CopyPosition()}) {
     VolumeHeader staged;
     blocks_.Read(position, staged);
     blocks_.StoreNow(position, staged);
   }
-  return true;
 }
 
 // At once, though all else in the header has its turn.
@@ -175,12 +192,7 @@ void HFSPlusMetadata::StageHeaders(const VolumeHeader& now) {
   // Others find the volume's own files by the header's copy when the header is lost.
   VolumeHeader copy;
   blocks_.Read(CopyPosition(), copy);
-  const auto forks = std::span(now).subspan(volume_header::kAllocationFork);
-  const auto copied = std::span(copy).subspan(volume_header::kAllocationFork);
-  if (!std::ranges::equal(forks, copied)) {
-    std::ranges::copy(forks, copied.begin());
-    blocks_.Write(CopyPosition(), copy);
-  }
+  if (TakeForks(copy, now)) blocks_.Write(CopyPosition(), copy);
   blocks_.Write(volume_header::kPosition, now);
   blocks_.SetTurn(volume_header::kPosition, now.size(), StagedBlocks::kHeader);
   blocks_.Apply();

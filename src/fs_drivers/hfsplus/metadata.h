@@ -85,17 +85,28 @@ class HFSPlusMetadata {
   std::vector<Extent> ReservedBlocks();
 
  private:
+  // How the trees stay sound while Store() writes the changes to where they belong. What it has
+  // begun must come to its end before anything else changes, though the device fails meanwhile.
+  enum class Storing {
+    kNothing,
+    kLogged,   // the journal holds the changes
+    kCopied,   // the header leads to copies of all changed nodes until these are in their place
+    kInOrder,  // no room for copies: the order of the blocks has to do
+  };
+
   std::array<SpecialFile*, 4> AllFiles() {
     return {&extents_file_, &allocation_file_, &catalog_file_, &attributes_file_};
   }
   void Begin();
   void Undo(const VolumeHeader& before);
   void StoreWhenNeeded();
-  void StoreChanges();
+  void BeginStoring();
+  void EndStoring();
   uint64_t CopyPosition() const {
     return volume_.SectorCount() * volume_.SectorSize() - volume_header::kPosition;
   }
-  bool LeadToCopies();
+  bool StoreCopies();
+  void LeadToCopies();
   void MarkUnsound();
   void StageHeaders(const VolumeHeader& now);
 
@@ -103,6 +114,7 @@ class HFSPlusMetadata {
   const bool was_left_in_change_;
   bool has_old_bitmap_;
   StagedBlocks blocks_;
+  Storing storing_ = Storing::kNothing;
   const HFSPlusJournal journal_;
   SpecialFile extents_file_;
   SpecialFile allocation_file_;

@@ -6,6 +6,7 @@
 #include "kernel/bytes.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hfsplus_volume.h"
+#include "tests/fixtures/memory_disk.h"
 
 namespace {
 
@@ -330,6 +331,38 @@ TEST_F(HfsPlusJournal, TakesChangesOfThisDriverAgainAndAgain) {
     EXPECT_EQ(Letters(*driver), std::string(24, 'a'));
     driver = nullptr;
     volume.Check();
+  }
+}
+
+// Others replay what follows the last transaction, though it may not be whole.
+TEST_F(HfsPlusJournal, NothingFollowsATransactionThatIsNotDone) {
+  const JournalWriter journal(volume.disk(), kSector);
+  const uint64_t sectors = volume.disk().LastSector() + 1;
+  fixtures::MemoryDisk disk(volume.disk().Read(0, sectors));
+  const auto field = [&](uint64_t offset) {
+    return LoadLe<uint64_t>(&disk.bytes()[journal.first() * kSector + offset]);
+  };
+  const auto ring = [&] { return disk.bytes().subspan((journal.first() + 1) * kSector, 65536); };
+  for (size_t failing = 0; failing < 40; ++failing) {
+    disk.GoTo(0);
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    CodeOf([&] {
+      const auto driver =
+          std::make_shared<hfsplus::HFSPlusDriver>(DriverVolume{disk, 0, sectors, {}, {}});
+      for (const auto* name : {u"1", u"2", u"3"}) {
+        CodeOf([&] { driver->GetDirectoryObject(0)->CreateFile(name); });
+        CodeOf([&] { driver->Flush(); });
+      }
+    });
+    const size_t writes = disk.writes();
+    for (size_t write = 0; write < writes; ++write) {
+      disk.GoTo(write);
+      const Bytes before(ring().begin(), ring().end());
+      const bool is_empty = field(8) == field(16);
+      disk.GoTo(write + 1);
+      EXPECT_TRUE(is_empty || std::ranges::equal(ring(), before))
+          << "write " << write << " after a failure of " << failing;
+    }
   }
 }
 
