@@ -178,8 +178,14 @@ void FATDriver::FATFile::SetSize(uint64_t size) {
   if (Grow(ClustersFor(size)) < ClustersFor(size)) {
     Fail(Here(), file_errors::kDiskFull);
   }
+  const uint64_t present = size_;
   const std::vector<uint8_t> zeros(std::min<uint64_t>(size - size_, 1 << 20));
-  while (size_ < size) Write(zeros.data(), size_, std::min<uint64_t>(size - size_, zeros.size()));
+  try {
+    while (size_ < size) Write(zeros.data(), size_, std::min<uint64_t>(size - size_, zeros.size()));
+  } catch (...) {
+    size_ = present;
+    throw;
+  }
 }
 
 FileSystemDriver::FileObject::Extent FATDriver::FATFile::GetExtent(uint64_t offset) {

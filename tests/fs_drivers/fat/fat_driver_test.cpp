@@ -109,6 +109,36 @@ TEST_P(FatWidths, LiveThroughAnythingUntilTheyAreFull) {
   }
 }
 
+// One access to the device fails somewhere in a life, which goes on. Only what that operation wrote
+// into a file may be there in part.
+TEST_P(FatWidths, LoseNothingByOneFailedAccess) {
+  ASSERT_TRUE(volume.image.Run("cp --sparse=always $img empty"));
+  for (const uint32_t seed : fixtures::Seeds(3)) {
+    for (const auto operation : {Fdisk::IoOperation::kRead, Fdisk::IoOperation::kWrite}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", operation " << int(operation));
+      ASSERT_TRUE(volume.image.Run("cp --sparse=always empty $img"));
+      volume.Mount();
+      fixtures::VolumeModel model(*volume.root, seed, 30'000);
+      model.DeviceMayFail();
+      volume.disk->Fail(operation,
+                        seed * 7919 % (operation == Fdisk::IoOperation::kRead ? 60 : 400));
+      model.Run(120);
+      volume.disk->Heal();
+      DismountRequest flush;
+      volume.root->control(flush);
+      volume.root->take_error();  // may tell of what failed
+      volume.root->control(flush);
+      EXPECT_FALSE(volume.root->has_error());
+      volume.Mount();
+      model.Remount(*volume.root);
+      model.DeviceMayFail(false);
+      model.Check();
+      EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+      if (HasFailure()) return;
+    }
+  }
+}
+
 TEST_P(FatWidths, StayUntouchedWhileTheyAreOnlyRead) {
   // Whoever wrote to the volume last did not know how much is free.
   ASSERT_TRUE(
