@@ -113,6 +113,7 @@ const std::string kStories[] = {
     "restore one new",
     "point L F/two",
     "hide one",
+    "move one uno; create one 0; hide G",
     "create new 20480; flush; append new 300; create new 900",
     "cut one 100; flush; folder M; flush; create M/new 900; flush; delete F/two",
 };

@@ -147,8 +147,16 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
 std::vector<uint8_t> DirectoryEntries::MakeNamed(std::u16string_view name, OptionalIndex replaced) {
   if (name.size() > kLongestName) Fail(Here(), file_errors::kCreateFailed);
   const ShortNameBasis basis = MakeShortNameBasis(name);
-  return MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
-                     MakeShortName(basis, replaced));
+  std::vector<uint8_t> entries = MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
+                                             MakeShortName(basis, replaced));
+  driver_.NameComes(first_cluster_, ToUpper(name));
+  driver_.NameComes(first_cluster_, fat::DisplayName(&entries[entries.size() - kEntrySize]));
+  return entries;
+}
+
+void DirectoryEntries::NamesLeave(uint32_t index) {
+  driver_.NameLeaves(first_cluster_, ToUpper(GetLongName(index)));
+  driver_.NameLeaves(first_cluster_, ToUpper(fat::DisplayName((*this)[index])));
 }
 
 uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced,
@@ -168,6 +176,7 @@ bool DirectoryEntries::RenameInPlace(uint32_t index, std::u16string_view name) {
   for (uint32_t i = wanted.first; i < present.first; ++i) {
     if ((*this)[i][0] != entry::kDeleted) return false;
   }
+  NamesLeave(index);
   const uint32_t first = std::min(present.first, wanted.first);
   BeginChange(first, index - first + 1);
   for (uint32_t i = first; i < wanted.first; ++i) (*this)[i][0] = entry::kDeleted;
@@ -226,6 +235,7 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
 }
 
 void DirectoryEntries::Delete(uint32_t index) {
+  NamesLeave(index);
   // The short one first: without it the others mean nothing, but it means a file without them.
   for (uint32_t parts = CountLongNameEntries(index) + 1; parts > 0; --parts, --index) {
     BeginChange(index);

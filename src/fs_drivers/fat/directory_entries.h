@@ -82,6 +82,7 @@ class DirectoryEntries {
  private:
   void Load();
   std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced);
+  void NamesLeave(uint32_t index);
   uint32_t CountLongNameEntries(uint32_t index);
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);
   uint32_t Insert(const std::vector<uint8_t>& entries, const Preparation& prepare);

@@ -247,6 +247,7 @@ void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
         Fail(Here(), file_errors::kAlreadyExists);
       }
       entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
+      driver_.KeepOrder();  // no two entries have it on the device
     }
     entries_.SetShortName(index, *wanted);
   });

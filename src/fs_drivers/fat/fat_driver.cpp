@@ -224,6 +224,17 @@ void FATDriver::Flush() {
   FileSystemDriverWindows::Flush();
   StoreFreeCount();
   FlushCache();
+  left_names_.clear();
+}
+
+void FATDriver::NameLeaves(uint32_t directory, std::u16string name) {
+  left_names_.emplace(directory, std::move(name));
+}
+
+void FATDriver::NameComes(uint32_t directory, const std::u16string& name) {
+  if (!left_names_.contains({directory, name})) return;
+  FlushCache();
+  left_names_.clear();
 }
 
 // Where a file may still have two names, nobody can change it without harm.

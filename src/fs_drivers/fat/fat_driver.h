@@ -7,8 +7,10 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
@@ -66,6 +68,11 @@ class FATDriver final : public FileSystemDriverWindows {
   // Takes free clusters and chains them; the last one leads to `next`.
   void AllocateRun(const ClusterRun& run, uint32_t next);
 
+  // Blocks may be stored in any order, and a directory has many: a name that has left it in one is
+  // gone on the device before it comes back in another.
+  void NameLeaves(uint32_t directory, std::u16string name);
+  void NameComes(uint32_t directory, const std::u16string& name);
+
   // Whether the volume shows the object that starts at a cluster.
   bool IsShown(uint32_t first_cluster) const;
 
@@ -90,6 +97,8 @@ class FATDriver final : public FileSystemDriverWindows {
   ClusterRun free_run_;                    // where the next clusters come from
   std::optional<uint32_t> free_clusters_;  // when it is known
   uint64_t undone_ = 0;                    // changes of the volume, when both were found out
+
+  std::set<std::pair<uint32_t, std::u16string>> left_names_;  // since the last flush
 
   uint16_t info_sector_ = 0;       // of FAT32, keeps the count of free clusters; 0: none
   bool free_count_stored_ = true;  // in there, as far as this driver changed it
