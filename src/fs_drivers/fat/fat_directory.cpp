@@ -182,7 +182,12 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   if (existing && !(stays && existing == index)) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
-  if (stays && entries_.RenameInPlace(index, new_name)) return;
+  if (!stays || !entries_.RenameInPlace(index, new_name)) MoveEntry(index, target, new_name);
+}
+
+uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target,
+                                            std::u16string_view new_name) {
+  const bool stays = &target == this;
   std::shared_ptr<DirectoryObject> moved;
   if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
 
@@ -217,6 +222,7 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
     return added;
   });
   if (stays) MoveOpenFile(index, new_index);
+  return new_index;
 }
 
 void FATDriver::FATDirectory::SetAttributes(std::u16string_view name, uint32_t attributes) {

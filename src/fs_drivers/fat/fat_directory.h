@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -50,6 +51,9 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
   }
   uint32_t GetSubdirectory(uint32_t index);  // its id
   void DeleteEntry(uint32_t index);  // with its clusters
+  // To another place, here or in `target`. Answers where it is then.
+  uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name);
+  uint32_t MoveToFirstPage(uint32_t index, std::span<const uint32_t> staying);
   std::shared_ptr<FATFile> OpenEntry(uint32_t index);
   void MoveOpenFile(uint32_t from, uint32_t to);
 

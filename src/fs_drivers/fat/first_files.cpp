@@ -28,6 +28,26 @@ EntryBytes CopyWithoutLongName(DirectoryEntries& entries, uint32_t index) {
 
 }  // namespace
 
+// Without its long name, and in the place of another entry when there is no other.
+uint32_t FATDriver::FATDirectory::MoveToFirstPage(uint32_t index,
+                                                  std::span<const uint32_t> staying) {
+  const auto is_there = [&](uint32_t i) { return entries_.AreTogether({0, 0}, {i, i}); };
+  if (is_there(index)) return index;
+  DirectoryEntries::OptionalIndex last;
+  bool has_room = false;
+  for (uint32_t i = 0; is_there(i); ++i) {
+    has_room |= entries_[i][0] == entry::kDeleted;
+    if (entries_.NextVisible(i) == i && std::ranges::count(staying, i) == 0) last = i;
+  }
+  if (!has_room && last) {
+    const std::u16string name = entries_.GetLongName(*last);
+    MoveEntry(*last, *this, name.empty() ? fat::DisplayName(entries_[*last]) : name);
+  }
+  index = MoveEntry(index, *this, ToUpper(fat::DisplayName(entries_[index])));
+  if (!is_there(index)) Fail(Here(), file_errors::kRenameFailed);
+  return index;
+}
+
 void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
                                              std::u16string_view second) {
   const auto find = [&](std::u16string_view name) {
@@ -45,6 +65,8 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
 
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
+  // The rest is one write, so that no file is without a name meanwhile.
+  for (uint32_t& index : files) index = MoveToFirstPage(index, files);
   driver_.Change([&] {
     for (const uint32_t index : files) entries_.Delete(index);
 

@@ -517,6 +517,38 @@ TEST(FatEntries, NoneStandBehindTheEndWhereverADeviceDies) {
   }
 }
 
+TEST(FatEntries, FilesThatBecomeTheFirstAreThereWhereverADeviceDies) {
+  FatVolume volume(200 << 10, "mkfs.fat -F32 -s1 $img");
+  volume.Mount();
+  const auto name = [](int i) { return "F" + std::to_string(i); };
+  for (int i = 10; i < 50; ++i) volume.Write(name(i), name(i));  // the root's clusters lie apart
+  fixtures::RecordingDisk& disk = *volume.disk;
+  volume.root = nullptr;
+  const std::vector<uint8_t> before = disk.Read(0, Fdisk::SectorCount(disk));
+  for (uint64_t last = 0; last < 20; ++last) {
+    SCOPED_TRACE(last);
+    disk.Write(0, before);
+    volume.root = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+    disk.FailForGood(Fdisk::IoOperation::kWrite, last);
+    MakeFirstFilesRequest first;
+    first.first = u"F48";
+    first.second = u"F31";
+    volume.root->control(first);
+    volume.root = nullptr;
+    disk.Heal();
+    volume.root = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+    for (int i = 10; i < 50; ++i) EXPECT_EQ(volume.Read(name(i)), name(i));
+    const std::unique_ptr<i_dir::iterator> entry(volume.root->begin());
+    if (last == 19) {
+      EXPECT_EQ(entry->name(), u"F48");
+    }
+    int count = 0;
+    for (; !entry->has_error(); entry->next()) ++count;
+    EXPECT_EQ(count, 40);
+    volume.root = nullptr;
+  }
+}
+
 TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
   FatVolume volume(35 << 20, "mkfs.fat -F32 -s1 $img");
   {
