@@ -37,8 +37,9 @@ void Apply(const fs_formats::Field<T>& field, uint8_t* bytes, const std::optiona
   if (value) field.Set(bytes, *value);
 }
 
+// Whether a name is that of a folder never changes; only names tell it on every volume.
 uint32_t Merge(uint32_t stored, uint32_t given, bool all) {
-  return all ? given : ((given ^ stored) & kSettableAttributes) ^ stored;
+  return ((given ^ stored) & (all ? ~file_name::kDirectory : kSettableAttributes)) ^ stored;
 }
 
 }  // namespace
@@ -135,10 +136,16 @@ void NTFSFileObject::Update(const FileMetadataUpdate& asked, bool all_attributes
   }
 }
 
+// The folder's entry counts: other systems keep only that one up to date.
 void NTFSFileObject::UpdateFileName(std::span<const uint8_t> value,
                                     const FileMetadataUpdate& update, bool all_attributes) {
+  FolderIndex folder(driver_, driver_.GetFileRecord(file_name::kParent.Get(value.data())));
+  const IndexCursor entry = folder.Find(NameOf(value.data()), record_->reference());
   std::vector<uint8_t> changed(value.begin(), value.end());
   uint8_t* bytes = changed.data();
+  const auto facts = entry.key().first(file_name::kLength.offset);
+  std::ranges::copy(facts.subspan(file_name::kCreationTime.offset),
+                    bytes + file_name::kCreationTime.offset);
   Apply(file_name::kCreationTime, bytes, update.creation_time);
   Apply(file_name::kModificationTime, bytes, update.modification_time);
   Apply(file_name::kChangeTime, bytes, update.modification_time);
@@ -151,8 +158,7 @@ void NTFSFileObject::UpdateFileName(std::span<const uint8_t> value,
     file_name::kAttributes.Set(bytes, Merge(stored, *update.attributes, all_attributes));
   }
   if (!std::ranges::equal(changed, value)) record_->ReplaceFileName(value, changed);
-  FolderIndex(driver_, driver_.GetFileRecord(file_name::kParent.Get(bytes)))
-      .Update(changed, record_->reference());
+  folder.Update(changed, record_->reference());
 }
 
 void NTFSFileObject::TouchTimes(uint32_t attributes) {

@@ -184,6 +184,45 @@ TEST_F(NtfsVolume, NamesThatDifferInLetterCaseAloneCanBeDeleted) {
   EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
 }
 
+// Other systems keep what a name tells up to date in the folder only.
+TEST_F(NtfsVolume, TheFolderKnowsMoreOfAFileThanItsName) {
+  Make(4 << 20);
+  Write(u"file", 100'000);
+  root().create_junction(u"link", u"D:\\");
+  root().create_dir(u"folder", nullptr);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const auto record = [&](const char16_t* name) {
+    return driver.GetFileRecord(Entry(root(), name)->file_id());
+  };
+  for (const char16_t* name : {u"file", u"link", u"folder"}) {
+    using namespace ntfs::file_name;
+    const std::vector<uint8_t> present = record(name)->FileNames().at(0);
+    std::vector<uint8_t> older = present;
+    for (const auto& size : {kDataSize, kAllocatedSize}) size.Set(older.data(), 0);
+    kReparseTag.Set(older.data(), 0);
+    kAttributes.Set(older.data(), kAttributes.Get(older.data()) & ~kReparsePoint);
+    driver.Change([&] { record(name)->ReplaceFileName(present, older); });
+    root().set_attributes(name, kHidden);
+    EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+    EXPECT_TRUE(Entry(root(), name)->is_hidden());
+  }
+  EXPECT_EQ(Entry(root(), u"file")->size(), 100'000u);
+  EXPECT_EQ(Entry(root(), u"link")->kind(), object_kind::name_surrogate_folder);
+
+  // Nor do they say of a folder anywhere else that it is one.
+  const std::vector<uint8_t> target = {0x0c, 0, 0, 0xa0, 0, 0, 0, 0};
+  driver.Change([&] {
+    const uint8_t none[4] = {};
+    record(u"folder")
+        ->Require(ntfs::AttributeType::kStandardInformation)
+        .WriteAll(none, ntfs::standard_information::kAttributes.offset, sizeof(none));
+  });
+  ntfs::NTFSFileObject(driver, record(u"folder")).SetReparsePoint(target);
+  EXPECT_EQ(Entry(root(), u"folder")->kind(), object_kind::folder_symlink);
+  volume_ = nullptr;
+  EXPECT_EQ(image_->FindFaults(), "");
+}
+
 // What a file grows by are zeros, not what was deleted there.
 TEST_F(NtfsVolume, NobodySeesWhatWasDeleted) {
   Make(4 << 20);
