@@ -128,12 +128,18 @@ void NTFSFileObject::Update(const FileMetadataUpdate& asked, bool all_attributes
   });
   const std::vector<BaseFileRecord::FileName> names = record_->FileNames();
   if (names.empty()) Fail(Here(), file_errors::kFileCorrupted);
+  Attempts attempts;
   for (const BaseFileRecord::FileName& name : names) {
-    try {
-      driver_.Change([&] { UpdateFileName(name, update, all_attributes); });
-    } catch (const Common::Error&) {  // the other names are still worth it
-    }
+    attempts.Try([&] {
+      try {
+        driver_.Change([&] { UpdateFileName(name, update, all_attributes); });
+      } catch (const Common::Error& error) {
+        // No folder shows such a name, today or later.
+        if (!error.Is(file_errors::kNotFound) && !error.Is(file_errors::kFileCorrupted)) throw;
+      }
+    });
   }
+  attempts.ThrowFailure();
 }
 
 // The folder's entry counts: other systems keep only that one up to date.

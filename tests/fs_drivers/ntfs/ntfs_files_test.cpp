@@ -223,6 +223,28 @@ TEST_F(NtfsVolume, TheFolderKnowsMoreOfAFileThanItsName) {
   EXPECT_EQ(image_->FindFaults(), "");
 }
 
+TEST_F(NtfsVolume, AFileThatCouldNotBeStoredWhenItWasClosedIsStoredLater) {
+  Make(4 << 20);
+  root().create_dir(u"folder", nullptr);
+  for (int i = 0; i < 60; ++i) Write(Numbered(u"folder\\a name that takes some room ", i), 10);
+  Write(u"folder\\file", 10'000);
+  root().hard_link(u"file", u"folder\\file");
+  for (uint64_t size = 10'001; size < 10'020; ++size) {
+    Mount();
+    std::unique_ptr<rio_file> file(root().open_rw(u"file", true));
+    file->seek_end(0);
+    uint64_t done = 0;
+    file->write("x", 1, done);
+    volume_->disk.Fail(Fdisk::IoOperation::kRead, size - 10'001);
+    file = nullptr;
+    volume_->disk.Heal();
+    volume_->driver->Flush();
+    const std::unique_ptr<rio_dir> folder(root().open_dir(u"folder"));
+    EXPECT_EQ(Entry(root(), u"file")->size(), size);
+    EXPECT_EQ(Entry(*folder, u"file")->size(), size);
+  }
+}
+
 // What a file grows by are zeros, not what was deleted there.
 TEST_F(NtfsVolume, NobodySeesWhatWasDeleted) {
   Make(4 << 20);
