@@ -275,23 +275,28 @@ void BaseFileRecord::ReadStreams() {
 void BaseFileRecord::Remove(AttributeType type, std::u16string_view name) {
   LoadAll();
   const std::vector<uint64_t> pieces = PiecesOf(type, name);
-  for (auto vcn = pieces.rbegin(); vcn != pieces.rend(); ++vcn) {
-    const Place place = *Find(type, name, *vcn);
-    if (!place.attribute.resident()) FreeClustersOf(place.attribute);
-    RemoveAt(place);
-  }
+  Together([&] {
+    for (auto vcn = pieces.rbegin(); vcn != pieces.rend(); ++vcn) {
+      const Place place = *Find(type, name, *vcn);
+      if (!place.attribute.resident()) FreeClustersOf(place.attribute);
+      RemoveAt(place);
+    }
+  });
   const auto stream = streams_.find({type, std::u16string(name)});
   if (stream != streams_.end()) stream->second->Forget();
 }
 
-void BaseFileRecord::RemoveContents() {
+void BaseFileRecord::ReplaceContents() {
   using enum AttributeType;
   LeaveTables();
-  for (const auto& [type, name] : Attributes()) {
-    const bool stays =
-        type == kStandardInformation || type == kFileName || type == kSecurityDescriptor;
-    if (!stays) Remove(type, name);
-  }
+  Together([&] {
+    for (const auto& [type, name] : Attributes()) {
+      const bool stays =
+          type == kStandardInformation || type == kFileName || type == kSecurityDescriptor;
+      if (!stays) Remove(type, name);
+    }
+    Create(kData);
+  });
 }
 
 // The volume finds files by their identifiers and reparse points, if they have any. A damaged table

@@ -66,8 +66,9 @@ class BaseFileRecord {
   // Says in the record that the file has an index of names, or another one.
   void MarkIndexed(uint16_t flag);
 
-  // Takes everything from a file but its standard information, names and security. Within a change.
-  void RemoveContents();
+  // Puts empty data in place of everything but a file's standard information, names and security.
+  // Within a change.
+  void ReplaceContents();
 
   // Gives everything back that the file consists of. Within a change, and only without names. Of a
   // damaged file, what cannot be found stays in use.

@@ -47,7 +47,8 @@ uint32_t Merge(uint32_t stored, uint32_t given, bool all) {
 uint64_t CurrentFileTime() { return UnixMsToFileTime(CurrentTimeMilliseconds()); }
 
 NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
-                                      std::u16string_view name, bool is_directory) {
+                                      std::u16string_view name, bool is_directory,
+                                      std::span<const uint8_t> reparse_point) {
   std::vector<uint8_t> value = MakeFileName(name);
   Mft::New fresh = driver.mft().Allocate();
   const auto record =
@@ -56,7 +57,8 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
   NTFSFileObject object(driver, record);
 
   const uint64_t now = CurrentFileTime();
-  const uint32_t attributes = is_directory ? file_name::kDirectory : 0;
+  const uint32_t attributes = (is_directory ? file_name::kDirectory : 0) |
+                              (reparse_point.empty() ? 0 : file_name::kReparsePoint);
   std::vector<uint8_t> information(driver.IsVersion3() ? info::kSize : info::kShortSize);
   for (const auto& time :
        {info::kCreationTime, info::kModificationTime, info::kChangeTime, info::kAccessTime}) {
@@ -78,12 +80,16 @@ NTFSFileObject NTFSFileObject::Create(NTFSDriver& driver, FolderIndex& parent,
     time.Set(value.data(), now);
   }
   file_name::kAttributes.Set(value.data(), attributes);
+  if (!reparse_point.empty()) {
+    file_name::kReparseTag.Set(value.data(), LoadLe<uint32_t>(reparse_point.data()));
+  }
   record->AddFileName(value);
   if (is_directory) {
     Index::Create(driver, *record);
   } else {
     record->Create(AttributeType::kData);
   }
+  if (!reparse_point.empty()) object.StoreReparsePoint(reparse_point);
   driver.KeepOrder();
   parent.Add(record->reference(), value);
   return object;
@@ -212,8 +218,7 @@ void NTFSFileObject::SetSecurity(std::span<const uint8_t> descriptor) {
 
 void NTFSFileObject::Clear() {
   driver_.Change([&] {
-    record_->RemoveContents();
-    record_->Create(AttributeType::kData);
+    record_->ReplaceContents();
     Update({.attributes = 0, .data_size = 0, .allocated_size = 0, .reparse_tag = 0},
            /*all_attributes=*/true);
   });
@@ -224,15 +229,21 @@ bool NTFSFileObject::HasEfsStream() const {
 }
 
 void NTFSFileObject::SetReparsePoint(std::span<const uint8_t> data) {
-  ReparseIndex* table = driver_.GetReparsePoints();
-  if (!table) Fail(Here(), file_errors::kCreateFailed);
-  const auto tag = LoadLe<uint32_t>(data.data());
   driver_.Change([&] {
-    record_->OpenOrCreate(AttributeType::kReparsePoint).SetValue(data);
-    table->Add(tag, record_->reference());
-    Update({.attributes = GetFileAttributes() | file_name::kReparsePoint, .reparse_tag = tag},
+    StoreReparsePoint(data);
+    driver_.KeepOrder();
+    Update({.attributes = GetFileAttributes() | file_name::kReparsePoint,
+            .reparse_tag = LoadLe<uint32_t>(data.data())},
            /*all_attributes=*/true);
   });
+}
+
+void NTFSFileObject::StoreReparsePoint(std::span<const uint8_t> data) {
+  ReparseIndex* table = driver_.GetReparsePoints();
+  if (!table) Fail(Here(), file_errors::kCreateFailed);
+  record_->OpenOrCreate(AttributeType::kReparsePoint).SetValue(data);
+  driver_.KeepOrder();
+  table->Add(LoadLe<uint32_t>(data.data()), record_->reference());
 }
 
 }  // namespace ntfs

@@ -31,9 +31,9 @@ class NTFSFileObject {
   NTFSFileObject(NTFSDriver& driver, std::shared_ptr<BaseFileRecord> record)
       : driver_(driver), record_(std::move(record)) {}
 
-  // A new file or folder in `parent`. Within a change.
+  // A new file or folder in `parent`, with a reparse point if there is one. Within a change.
   static NTFSFileObject Create(NTFSDriver& driver, FolderIndex& parent, std::u16string_view name,
-                               bool is_directory);
+                               bool is_directory, std::span<const uint8_t> reparse_point = {});
 
   NTFSDriver& driver() const { return driver_; }
   BaseFileRecord& record() const { return *record_; }
@@ -64,6 +64,7 @@ class NTFSFileObject {
  private:
   std::vector<uint8_t> ReadStandardInformation() const;  // at least its short form
   uint32_t GetSecurityId() const;
+  void StoreReparsePoint(std::span<const uint8_t> data);
   void UpdateFileName(std::span<const uint8_t> value, const FileMetadataUpdate& update,
                       bool all_attributes);
 

@@ -213,9 +213,8 @@ void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject
 void NTFSDirectory::CreateSymbolicLink(std::u16string_view name, std::u16string_view target) {
   const auto data = MakeMountPoint(target);
   if (!data) Fail(Here(), file_errors::kCreateFailed);
-  driver_.Change([&] {
-    NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/true).SetReparsePoint(*data);
-  });
+  driver_.Change(
+      [&] { NTFSFileObject::Create(driver_, entries_, name, /*is_directory=*/true, *data); });
 }
 
 // --- Properties ---------------------------------------------------------------------------------
