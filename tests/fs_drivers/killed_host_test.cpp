@@ -85,6 +85,16 @@ const Start kStarts[] = {
      "folder F; folder F/inner; crowd " + kLongName + "a 9 0; crowd s 5 0; crowd " + kLongName +
          "b 10 0; crowd t 2 0; create F/two 9000; create one 3000; folder G; thin s 1; thin t 1",
      "Ext"},
+    {"Scattered",  // nothing is free but single pieces
+     "create one 3000; folder F; create F/two 9000; folder G; crowd G/b 60 1100; "
+     "create rest 3000000; thin G/b 60",
+     "Ntfs512"},
+    {"ManyNames",  // files take several records
+     "create one 3000; folder F; create F/two 9000; folder G; link one F/" + kLongName +
+         "1; link one F/" + kLongName + "2; link one F/" + kLongName + "3; link one " + kLongName +
+         "4; link F/two F/" + kLongName + "5; link F/two F/" + kLongName + "6; link F/two F/" +
+         kLongName + "7; link F/two " + kLongName + "8",
+     "Ntfs"},
 };
 
 const std::string kStories[] = {
@@ -114,6 +124,7 @@ const std::string kStories[] = {
     "point L F/two",
     "hide one",
     "move one uno; create one 0; hide G",
+    "crowd F/" + kLongName + " 4 0",
     "create new 20480; flush; append new 300; create new 900",
     "cut one 100; flush; folder M; flush; create M/new 900; flush; delete F/two",
 };

@@ -72,12 +72,7 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
   for (uint64_t position = next_; count > 0;) {
     BitRun run = FindRun(position, count);
     if (position == next_) next_ = run.from;
-    if (run.length() == 0) {
-      if (multiple == 1) break;
-      multiple = 1;
-      position = next_;
-      continue;
-    }
+    if (run.length() == 0) break;
     position = run.to;
     run.to -= run.length() % multiple;
     if (run.length() == 0) continue;

@@ -20,8 +20,8 @@ class AllocationBitmap {
   AllocationBitmap(NTFSDriver& driver, Stream& bits, uint64_t limit = kNotFound,
                    uint64_t first = 0);
 
-  // Up to `count` free units, now in use, in runs. Fewer when there are no more. The runs are
-  // multiples of `multiple` as long as there are such.
+  // Up to `count` free units, now in use, in runs. Fewer when there are no more. `count` and the
+  // length of each run are multiples of `multiple`.
   std::vector<BitRun> Allocate(uint64_t count, uint64_t multiple = 1);
 
   void Free(BitRun run);

@@ -118,9 +118,9 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // The rest of a cluster whose old contents do not matter becomes zeros.
   void WriteCluster(uint64_t lcn, uint32_t offset, std::span<const uint8_t> bytes,
                     bool keep_rest = true, bool is_allocation_map = false);
-  // In as few runs as the volume offers. Fewer than asked only when it is full. `unit` clusters
-  // stay together as long as there are such runs: a structure in them then reaches the device as
-  // one.
+  // In as few runs as the volume offers. Fewer than asked only when it is full. Each `unit`
+  // clusters stay together: a structure in them then reaches the device as one. `count` is a
+  // multiple of it.
   std::vector<BitRun> AllocateClusters(uint64_t count, uint64_t unit = 1);
   // They can be allocated again when the outermost change is done: until then the device may still
   // lead there.

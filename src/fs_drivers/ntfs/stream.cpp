@@ -307,6 +307,7 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
     size = std::min(size, end - offset);
   }
   driver_.PrepareToWrite();
+  KeepRecordsWhole(offset, size);
 
   const auto* from = static_cast<const uint8_t*>(bytes);
   const BaseFileRecord::Place place = *file_.Find(type_, name_);

@@ -83,6 +83,8 @@ class Stream {
   uint64_t RecordClusters() const;
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
   bool AddPieces(Attribute first, uint64_t new_from);
+  void KeepRecordsWhole(uint64_t offset, uint64_t size);
+  void MoveRecord(uint64_t vcn, uint64_t clusters);
   void StorePieces(Attribute first, uint64_t changed_from);
 
   NTFSDriver& driver_;

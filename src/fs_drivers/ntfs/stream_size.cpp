@@ -64,7 +64,9 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   const uint64_t clusters = DivideUp(size, cluster);
   uint64_t changed_from = old_clusters;
   if (clusters > old_clusters) {
-    for (const BitRun& run : driver_.AllocateClusters(clusters - old_clusters, RecordClusters())) {
+    const uint64_t unit = RecordClusters();
+    for (const BitRun& run :
+         driver_.AllocateClusters(RoundUp(clusters - old_clusters, unit), unit)) {
       runs_.Append(run.from, run.length());
     }
     if (runs_.end_vcn() < clusters) {
@@ -96,6 +98,44 @@ uint64_t Stream::RecordClusters() const {
                               ? driver_.geometry().IndexRecordBytes()
                               : 0;
   return std::max<uint64_t>(record / driver_.ClusterSize(), 1);
+}
+
+// To be called before these bytes are written. Other systems have logs, and may have laid a record
+// into clusters that do not follow each other, where a killed host would leave half of it new: it
+// moves to others.
+void Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
+  const uint64_t unit = RecordClusters();
+  if (unit == 1 || First().resident()) return;
+  const uint64_t cluster = driver_.ClusterSize();
+  for (uint64_t vcn = offset / cluster / unit * unit; vcn * cluster < offset + size; vcn += unit) {
+    const auto run = Runs().Find(vcn);
+    if (run && run->length < unit) driver_.Change([&] { MoveRecord(vcn, unit); });
+  }
+}
+
+void Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
+  const uint64_t offset = vcn * driver_.ClusterSize();
+  std::vector<uint8_t> record(clusters * driver_.ClusterSize());
+  ReadClusters(record.data(), offset, record.size(), Path::kCached);
+  const std::vector<BitRun> taken = driver_.AllocateClusters(clusters, clusters);
+  if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
+  RunList old = runs_.SplitAt(vcn);
+  const RunList rest = old.SplitAt(vcn + clusters);
+  runs_.Append(taken[0].from, clusters);
+  for (const Run& run : rest.runs()) runs_.Append(run.lcn, run.length);
+
+  // Only one record that tells where the value lies can change at once.
+  const std::span<const uint8_t> present = First().record();
+  std::vector<uint8_t> first(present.begin(), present.end());
+  const uint64_t piece = file_.PiecesOf(type_, name_).back();
+  if (vcn < piece ||
+      MakePieces(Attribute(first.data()), runs_.From(piece), file_.LargestAttribute()).size() > 1) {
+    Fail(Here(), file_errors::kDiskFull);
+  }
+  WriteClusters(record.data(), offset, record.size(), 0, Path::kCached);
+  driver_.KeepOrder();
+  file_.Together([&] { StorePieces(Attribute(first.data()), vcn + 1); });
+  driver_.FreeClusters(old);
 }
 
 // The pieces on the volume are right up to `changed_from`. `first` is what the first of them shall

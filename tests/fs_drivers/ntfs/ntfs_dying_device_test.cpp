@@ -4,6 +4,9 @@
 #include <random>
 #include <set>
 
+#include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/ntfs/attribute_values.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
@@ -210,6 +213,35 @@ TEST_F(NtfsDyingDevice, AFolderShrinks) {
       [&] {
         for (int i = 10; i < 40; ++i) root().remove_dir(Long(i));
       });
+}
+
+// As other systems may leave one: the clusters of its index records do not follow each other.
+TEST_F(NtfsDyingDevice, AFolderLiesInPieces) {
+  const auto older = [&] {
+    for (int i = 0; i < 12; ++i) CreateFile(Long(i));
+    auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+    const auto folder = driver.OpenRecord(ntfs::system_record::kRoot);
+    constexpr auto kType = ntfs::AttributeType::kIndexAllocation;
+    const std::vector<uint8_t> value = folder->Require(kType, ntfs::kFolderIndex).ReadAll(1 << 20);
+    driver.Change([&] {
+      ntfs::RunList runs;
+      for (size_t offset = 0; offset < value.size(); offset += 512) {
+        const uint64_t cluster = driver.AllocateClusters(2)[0].from;
+        runs.Append(cluster, 1);
+        driver.WriteCluster(cluster, 0, std::span(value).subspan(offset, 512));
+      }
+      const ntfs::Attribute present = folder->Find(kType, ntfs::kFolderIndex)->attribute;
+      const auto pieces =
+          ntfs::MakeNonResidentAttribute(kType, ntfs::kFolderIndex, runs, present.bytes());
+      while (!folder->Replace(*folder->Find(kType, ntfs::kFolderIndex), pieces)) {
+      }
+    });
+  };
+  const auto steps = [&] {
+    for (int i = 12; i < 20; ++i) CreateFile(Long(i));
+    for (int i = 0; i < 20; i += 3) root().delete_file(Long(i));
+  };
+  DieAnywhere(512, older, steps);
 }
 
 // Names of every length come and go in two folders.
