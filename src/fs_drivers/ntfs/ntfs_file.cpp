@@ -32,12 +32,14 @@ uint64_t NTFSFile::Write(const void* buffer, uint64_t offset, uint64_t size) {
 
 void NTFSFile::SetSize(uint64_t size) {
   if (size == Data().GetSize()) return;
-  Data().SetSize(size);
-  const uint64_t now = CurrentFileTime();
-  object_.Update({.modification_time = now,
-                  .access_time = now,
-                  .data_size = Data().GetSize(),
-                  .allocated_size = Data().GetAllocatedSize()});
+  object_.driver().Change([&] {
+    Data().SetSize(size);
+    const uint64_t now = CurrentFileTime();
+    object_.Update({.modification_time = now,
+                    .access_time = now,
+                    .data_size = Data().GetSize(),
+                    .allocated_size = Data().GetAllocatedSize()});
+  });
 }
 
 void NTFSFile::SetTimes(const FileTimes& times) {

@@ -295,7 +295,8 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
   if (size == 0) return 0;
   RequireWritable();
   if (size > ~offset) return 0;
-  if (offset + size > GetSize()) {
+  const uint64_t old_size = GetSize();
+  if (offset + size > old_size) {
     uint64_t end = 0;
     try {
       end = driver_.Change([&] { return Resize(offset + size, WhenFull::kTakeWhatIsThere); });
@@ -306,17 +307,26 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
     if (end <= offset) return 0;
     size = std::min(size, end - offset);
   }
+  try {
+    WriteWithin(static_cast<const uint8_t*>(bytes), offset, size, path);
+  } catch (const Common::Error&) {
+    // It is no longer than what was written makes it.
+    Attempts().Try([&] { SetSize(std::min(old_size, GetSize())); });
+    throw;
+  }
+  return size;
+}
+
+void Stream::WriteWithin(const uint8_t* from, uint64_t offset, uint64_t size, Path path) {
   driver_.PrepareToWrite();
   KeepRecordsWhole(offset, size);
-
-  const auto* from = static_cast<const uint8_t*>(bytes);
   const BaseFileRecord::Place place = *file_.Find(type_, name_);
   if (place.attribute.resident()) {
     driver_.Change([&] {
       std::memcpy(place.attribute.value().data() + offset, from, size);
       file_.Store(place.record);
     });
-    return size;
+    return;
   }
   const uint64_t initialized = InitializedSize(place.attribute);
   if (initialized < offset) {
@@ -324,7 +334,6 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
   }
   WriteClusters(from, offset, size, initialized, path);
   RaiseInitializedSize(offset + size);
-  return size;
 }
 
 // Without `bytes`, zeros. Clusters that begin at or behind `initialized` hold nothing to be kept.

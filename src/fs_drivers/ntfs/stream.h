@@ -72,6 +72,7 @@ class Stream {
   void ReadCompressed(uint8_t* buffer, uint64_t offset, uint64_t size);
   uint64_t AllocatedInUnit(uint64_t first_vcn, uint64_t clusters);
 
+  void WriteWithin(const uint8_t* bytes, uint64_t offset, uint64_t size, Path path);
   void WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size, uint64_t initialized,
                      Path path);
   bool IsAllocationMap() const;
