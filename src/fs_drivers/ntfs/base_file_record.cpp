@@ -307,7 +307,10 @@ void BaseFileRecord::LeaveTables() {
     ObjectIdIndex* table = id ? driver_.GetObjectIds() : nullptr;
     uint8_t bytes[16];
     if (table && id->Read(bytes, 0, sizeof(bytes)) == sizeof(bytes)) {
-      driver_.Change([&] { table->Remove(bytes); });
+      driver_.Change([&] {
+        table->Remove(bytes);
+        driver_.KeepOrder();
+      });
     }
   } catch (const Common::Error&) {
   }
@@ -316,7 +319,10 @@ void BaseFileRecord::LeaveTables() {
     ReparseIndex* table = link ? driver_.GetReparsePoints() : nullptr;
     uint8_t tag[4];
     if (table && link->Read(tag, 0, sizeof(tag)) == sizeof(tag)) {
-      driver_.Change([&] { table->Remove(LoadLe<uint32_t>(tag), reference()); });
+      driver_.Change([&] {
+        table->Remove(LoadLe<uint32_t>(tag), reference());
+        driver_.KeepOrder();
+      });
     }
   } catch (const Common::Error&) {
   }

@@ -49,7 +49,8 @@ std::vector<uint8_t> MakeEntry(std::span<const uint8_t> key, std::span<const uin
 }  // namespace
 
 SecureFile::SecureFile(NTFSDriver& driver)
-    : file_(driver.OpenRecord(system_record::kSecure)),
+    : driver_(driver),
+      file_(driver.OpenRecord(system_record::kSecure)),
       data_(file_->Require(AttributeType::kData, kSecurityData)),
       by_id_(driver, *file_, kSecurityIdIndex, index_root::kByNumber, CompareNumbers),
       by_hash_(driver, *file_, kSecurityHashIndex, index_root::kBySecurityHash, CompareNumbers),
@@ -114,7 +115,9 @@ uint32_t SecureFile::GetSecurityId(std::span<const uint8_t> descriptor) {
   kLength.Set(record.data(), record.size());
   kOffset.Set(record.data(), Append(record));
   const std::span<const uint8_t> header(record.data(), kHeader);
+  driver_.KeepOrder();
   by_id_.Insert(MakeEntry(header.subspan(kId.offset, 4), header));
+  driver_.KeepOrder();
   by_hash_.Insert(MakeEntry(header.first(8), header));
   return id;
 }

@@ -24,6 +24,7 @@ class SecureFile {
   uint64_t Append(std::span<const uint8_t> record);
   std::vector<uint8_t> Read(std::span<const uint8_t> place);
 
+  NTFSDriver& driver_;
   std::shared_ptr<BaseFileRecord> file_;
   Stream& data_;
   Index by_id_;

@@ -373,6 +373,7 @@ void Stream::RaiseInitializedSize(uint64_t size) {
   const BaseFileRecord::Place place = *file_.Find(type_, name_);
   if (attribute::kInitializedSize.Get(place.attribute.bytes()) >= size) return;
   driver_.Change([&] {
+    driver_.KeepOrder();
     attribute::kInitializedSize.Set(place.attribute.bytes(), size);
     file_.Store(place.record);
   });

@@ -7,6 +7,7 @@
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
+#include "tests/fixtures/memory_disk.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
 
@@ -242,6 +243,55 @@ TEST_F(NtfsDyingDevice, AFolderLiesInPieces) {
     for (int i = 0; i < 20; i += 3) root().delete_file(Long(i));
   };
   DieAnywhere(512, older, steps);
+}
+
+// One write fails while a descriptor is stored, and later the host is killed: the next file gets
+// it.
+TEST_F(NtfsDyingDevice, DescriptorsAreThereWhenSomethingLeadsToThem) {
+  Make(kSize, 512);
+  for (int i = 0; i < 2; ++i) CreateFile(Numbered(u"file ", i));
+  volume_ = nullptr;
+  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+  const std::vector<uint8_t> descriptor(1000, 3);
+  const auto set = [&](rio_dir& folder, const std::u16string& name) {
+    SetEntrySecurityRequest request;
+    request.name = name;
+    request.security = descriptor;
+    folder.control(request);
+    return folder.take_error().Code();
+  };
+  const auto mount = [&] { return TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk)); };
+  bool failed = true;
+  for (size_t failing = 0; failed; ++failing) {
+    disk.GoTo(0);
+    disk.Forget();
+    auto folder = mount();
+    disk.Fail(Fdisk::IoOperation::kWrite, failing);
+    const size_t before = disk.Count(Fdisk::IoOperation::kWrite);
+    set(*folder, u"file 0");
+    DismountRequest flush;
+    for (int i = 0; i < 2; ++i) {
+      folder->control(flush);
+      folder->take_error();
+    }
+    folder = nullptr;
+    failed = disk.Count(Fdisk::IoOperation::kWrite) > before + failing;
+    disk.Heal();
+    for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+      SCOPED_TRACE(testing::Message() << "failing " << failing << ", killed after " << cut);
+      disk.GoTo(cut);
+      disk.TakeBack([&] {
+        folder = mount();
+        ASSERT_EQ(set(*folder, u"file 1"), 0);
+        const std::unique_ptr<i_dir::iterator> entry(folder->find(u"file 1"));
+        EntrySecurityRequest request;
+        entry->control(request);
+        EXPECT_TRUE(request.security == descriptor);
+        folder = nullptr;
+      });
+      if (HasFailure()) return;
+    }
+  }
 }
 
 // Names of every length come and go in two folders.
