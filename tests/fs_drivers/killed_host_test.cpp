@@ -230,6 +230,8 @@ bool MayHold(const std::vector<const VolumeState*>& states, int node, const Byte
     if (first == states[0]->nodes.end() || first->second.version != version) {
       contents.insert(contents.begin(), &kNone);
     }
+    if (std::ranges::any_of(contents, [&](auto* content) { return *content == bytes; }))
+      return true;
     const auto [least, most] = std::ranges::minmax(contents, {}, &Bytes::size);
     if (bytes.size() < least->size() || bytes.size() > most->size()) continue;
     const auto has_byte = [&](size_t i) {
