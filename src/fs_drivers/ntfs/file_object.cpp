@@ -170,7 +170,7 @@ void NTFSFileObject::UpdateFileName(std::span<const uint8_t> value,
     file_name::kAttributes.Set(bytes, Merge(stored, *update.attributes, all_attributes));
   }
   if (!std::ranges::equal(changed, value)) record_->ReplaceFileName(value, changed);
-  folder.Update(changed, record_->reference());
+  folder.Update(entry, changed);
 }
 
 void NTFSFileObject::TouchTimes(uint32_t attributes) {

@@ -79,8 +79,7 @@ void FolderIndex::Remove(std::span<const uint8_t> value, uint64_t reference) {
   if (entry) index().Remove(*entry);
 }
 
-void FolderIndex::Update(std::span<const uint8_t> value, uint64_t reference) {
-  const IndexCursor entry = Find(NameOf(value.data()), reference);
+void FolderIndex::Update(const IndexCursor& entry, std::span<const uint8_t> value) {
   if (!std::ranges::equal(entry.key(), value)) index().ReplaceKey(entry, value);
 }
 

@@ -30,7 +30,8 @@ class FolderIndex {
   void Add(uint64_t reference, std::span<const uint8_t> value);
   // A name may have no entry: an interrupted change leaves such.
   void Remove(std::span<const uint8_t> value, uint64_t reference);
-  void Update(std::span<const uint8_t> value, uint64_t reference);
+  // Another value of the same length.
+  void Update(const IndexCursor& entry, std::span<const uint8_t> value);
 
  private:
   Index& index();

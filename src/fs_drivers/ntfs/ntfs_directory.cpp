@@ -255,7 +255,7 @@ void NTFSDirectory::SetShortName(std::u16string_view name, std::u16string_view s
       std::vector<uint8_t> long_name = entry.value;
       kNamespace.Set(long_name.data(), kWin32);
       record->ReplaceFileName(entry.value, long_name);
-      entries_.Update(long_name, entry.reference);
+      entries_.Update(entry.position, long_name);
     }
     if (!old_short_name.empty()) entries_.Remove(old_short_name, entry.reference);
     driver_.KeepOrder();
