@@ -95,6 +95,10 @@ const Start kStarts[] = {
          "4; link F/two F/" + kLongName + "5; link F/two F/" + kLongName + "6; link F/two F/" +
          kLongName + "7; link F/two " + kLongName + "8",
      "Ntfs"},
+    {"Splintered",  // free space lies in single blocks, the smallest that there are
+     "create one 1500; folder F; create F/two 3000; folder G; crowd F/a 30 500; create all 999999; "
+     "thin F/a 30",
+     "HfsPlusS"},
 };
 
 const std::string kStories[] = {

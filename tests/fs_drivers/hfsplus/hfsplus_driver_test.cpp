@@ -574,35 +574,58 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
 
 // It has no room to change its trees beside their old state.
 TEST(HfsPlusDriver, AFullVolumeIsOnlyReadWhenAChangeBrokeOff) {
-  HfsPlusVolume volume(3 << 20);
+  HfsPlusVolume volume(1 << 20, "--block 512 --node 1024");
+  const auto name = [](int i) { return Wide("file " + std::to_string(100 + i)); };
+  constexpr int kFiles = 40;
   {
     auto driver = volume.Mount();
-    driver->GetDirectoryObject(0)->CreateFile(u"a")->Write("content", 0, 7);
+    for (int i = 0; i < kFiles; ++i) {
+      driver->GetDirectoryObject(0)->CreateFile(name(i))->Write("content", 0, 7);
+    }
     // Others also use what this driver leaves free.
     hfsplus::HFSPlusMetadata& metadata = driver->metadata();
     const std::vector<uint8_t> all_used(metadata.total_blocks() / 8, 0xff);
     metadata.Change([&] { metadata.allocation_file().Write(0, all_used); });
   }
-  const std::vector<uint8_t> before = volume.disk().Read(0, volume.disk().LastSector() + 1);
-  int refusals = 0;
-  for (uint64_t writes = 0; writes < 10; ++writes) {
-    SCOPED_TRACE(writes);
-    volume.disk().Write(0, before);
-    volume.disk().FailForGood(Fdisk::IoOperation::kWrite, writes);
-    CodeOf([&] {
-      const auto driver = volume.Mount();
-      driver->GetDirectoryObject(0)->Rename(u"a", *driver->GetDirectoryObject(0), u"b");
-    });
-    volume.disk().Heal();
-
-    const auto driver = volume.Mount();
+  const uint64_t sectors = volume.disk().LastSector() + 1;
+  fixtures::MemoryDisk disk(volume.disk().Read(0, sectors));
+  const auto mount = [&] {
+    return std::make_shared<hfsplus::HFSPlusDriver>(DriverVolume{disk, 0, sectors, {}, {}});
+  };
+  {
+    auto driver = mount();
     const auto root = driver->GetDirectoryObject(0);
-    const auto names = Names(*driver->OpenRootDirectory());
-    ASSERT_FALSE(names.empty());
-    EXPECT_EQ(root->OpenFileByName(Wide(names[0]))->GetSize(), 7u);
-    const uint32_t code = CodeOf([&] { root->DeleteFile(Wide(names[0])); });
-    EXPECT_TRUE(code == 0 || code == file_errors::kReadOnly.code) << code;
-    refusals += code != 0;
+    for (int i = 0; i < kFiles; i += 4) {
+      root->CreateFile(name(i) + std::u16string(100, u'n'));
+      root->Rename(name(i), *root, name(kFiles - i) + u" moved");
+    }
+  }
+  int refusals = 0;
+  const size_t writes = disk.writes();
+  for (size_t write = 0; write <= writes; ++write) {
+    SCOPED_TRACE(write);
+    disk.GoTo(write);
+    disk.TakeBack([&] {
+      const auto driver = mount();
+      const auto root = driver->GetDirectoryObject(0);
+      for (int i = 0; i < kFiles; ++i) {
+        const auto is_whole = [&](const std::u16string& any) {
+          uint64_t size = 0;
+          return CodeOf([&] { size = root->OpenFileByName(any)->GetSize(); }) == 0 && size == 7;
+        };
+        EXPECT_TRUE(is_whole(name(i)) || is_whole(name(kFiles - i) + u" moved")) << i;
+      }
+      int listed = 0;
+      CodeOf([&] {
+        const auto entry = root->CreateIterator();
+        do ++listed;
+        while (entry->Next());
+      });
+      EXPECT_GE(listed, kFiles);
+      const uint32_t code = CodeOf([&] { root->DeleteFile(name(1)); });
+      EXPECT_TRUE(code == 0 || code == file_errors::kReadOnly.code) << code;
+      refusals += code != 0;
+    });
   }
   EXPECT_GT(refusals, 0);
 }
