@@ -55,8 +55,9 @@ typedef struct PrepareForMountingParams {
   const char16_t* const* archive_names;
   uint32_t archive_name_count;
 
-  /* How new data is compressed in an archive of volumes: 0 stored, 1 to 11 zlib, 12 fast
-   * (the usual choice). With anything else such an archive ends the call with 31. */
+  /* How new data is compressed in an archive of volumes: 1 to 11 zlib, 12 fast (the usual choice).
+   * Partitions that were stored uncompressed stay so, whatever it says; for the others 0 means 1.
+   * With anything else such an archive ends the call with 31. */
   uint32_t mounter_option;
 
   uint64_t reserved; /* not looked at */

@@ -53,7 +53,9 @@ ArchiveFile FindArchiveFile(const MountContext& context, const std::u16string& h
 }
 
 const std::u16string& LastArchiveName(const MountContext& context) {
-  if (context.archive_names.empty()) throw Common::Error(Here(), kNoArchiveNames);
+  if (context.archive_names.empty()) {
+    throw Common::Error(Here(), kNoArchiveNames.code, u"No archive is named");
+  }
   return context.archive_names.back();
 }
 

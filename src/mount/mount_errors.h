@@ -1,4 +1,4 @@
-// What preparing a mount itself finds wrong. These errors carry no text of their own.
+// What preparing a mount itself finds wrong. Only a host's own mistakes carry a text.
 #pragma once
 
 #include <string_view>

@@ -57,7 +57,10 @@ void RepairItem(BackupImageReader& image, uint32_t item, const Bitmap& kept_file
 }  // namespace
 
 void BuildMountFiles(const MountContext& context) {
-  if (!context.WritesToMountFolder()) throw Common::Error(Here(), kInvalidItemFlags);
+  if (!context.WritesToMountFolder()) {
+    throw Common::Error(Here(), kInvalidItemFlags.code,
+                        u"Only an archive of volumes takes items with flag 0");
+  }
 
   const std::unique_ptr<BackupImageReader> image = OpenReader(context);
   const std::u16string base_name = FindArchiveFile(context, context.archive_names.front()).name;

@@ -96,7 +96,7 @@ class RandomVolume {
         (this->*step)();
       } catch (const Common::Error& error) {
         ADD_FAILURE() << std::hex << error.Code() << std::dec << " at line "
-                      << (error.Site().value & 0xffff);
+                      << error.Site().line;
       }
     }
     EXPECT_TRUE(disk_.writes().empty());

@@ -26,13 +26,13 @@ class ErrorTextTest : public testing::Test {
 };
 
 TEST_F(ErrorTextTest, DescribesEveryCauseWithItsFields) {
-  Common::Error error({0xabc}, {0x40001, 0}, {{"path", u"a\nb"}, {"size", uint64_t{255}}});
-  Common::Error cause({0x12}, 0x70001, "first line\nsecond line");
+  Common::Error error({"kernel/text.cpp", 12}, {0x40001, 0}, {{"path", u"a\nb"}, {"size", uint64_t{255}}});
+  Common::Error cause({"mount/side.cpp", 3}, 0x70001, "first line\nsecond line");
   error.SetSuberror(cause);
 
   EXPECT_EQ(Describe(error),
             "Error 0x40001\n"
-            "| line info: 0xabc\n"
+            "| line info: kernel/text.cpp:12\n"
             "| path: a\n"
             "| b\n"
             "| size: 0xff\n"
@@ -40,14 +40,14 @@ TEST_F(ErrorTextTest, DescribesEveryCauseWithItsFields) {
             "|\n"
             "| error 0x70001: first line\n"
             "| second line\n"
-            "| line info: 0x12\n"
+            "| line info: mount/side.cpp:3\n"
             "| $module: zar_api");
 }
 
 TEST_F(ErrorTextTest, NamesSuccess) { EXPECT_EQ(Describe({}), "Success"); }
 
 TEST(ErrorTextWithoutMessages, StillTellsTheCode) {
-  EXPECT_EQ(WideToUtf8(ErrorToText({{0x1}, 0x40001})), " 0x40001\n| : 0x1\n| $module: zar_api");
+  EXPECT_EQ(WideToUtf8(ErrorToText({{"a.cpp", 1}, 0x40001})), " 0x40001\n| : a.cpp:1\n| $module: zar_api");
 }
 
 }  // namespace

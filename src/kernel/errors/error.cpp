@@ -150,8 +150,9 @@ Error::Error(ErrorSiteId site, uint32_t code) noexcept : head_(MakeNode(site, co
 Error::Error(ErrorSiteId site, uint32_t code, std::string_view text) noexcept
     : head_(MakeNode(site, code, text)) {}
 
-Error::Error(ErrorSiteId site, uint32_t code, std::u16string_view text) noexcept
-    : head_(MakeNode(site, code, text, std::initializer_list<ErrorField>{})) {}
+Error::Error(ErrorSiteId site, uint32_t code, std::u16string_view text,
+             std::initializer_list<ErrorField> fields) noexcept
+    : head_(MakeNode(site, code, text, fields)) {}
 
 Error::Error(ErrorSiteId site, CodedMessage message,
              std::initializer_list<ErrorField> fields) noexcept

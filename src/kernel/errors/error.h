@@ -22,13 +22,13 @@
 
 class ErrorNode;
 
-// Names the raising place in error texts. Nothing decodes it.
+// Where an error was raised, for error texts: "mount/preparation.cpp", 48.
 struct ErrorSiteId {
-  uint64_t value = 0;
+  std::string_view file;  // a literal
+  uint32_t line = 0;
 };
 
-// The calling place: its file in the high 48 bits, its line in the low 16. The file's last two
-// path components count, so the build folder does not matter.
+// The calling place. The build folder does not show.
 consteval ErrorSiteId Here(std::source_location place = std::source_location::current()) {
   std::string_view file = place.file_name();
   const size_t name = file.rfind('/');
@@ -36,9 +36,7 @@ consteval ErrorSiteId Here(std::source_location place = std::source_location::cu
     const size_t folder = file.rfind('/', name - 1);
     if (folder != file.npos) file.remove_prefix(folder + 1);
   }
-  uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
-  for (char c : file) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-  return {(hash << 16) | (place.line() & 0xffff)};
+  return {file, place.line()};
 }
 
 // A named value that an error carries beside its text. `name` must be a literal.
@@ -59,7 +57,8 @@ class Error {
   // Code 0 gives the empty error, whatever else is passed.
   Error(ErrorSiteId site, uint32_t code) noexcept;
   Error(ErrorSiteId site, uint32_t code, std::string_view text) noexcept;
-  Error(ErrorSiteId site, uint32_t code, std::u16string_view text) noexcept;
+  Error(ErrorSiteId site, uint32_t code, std::u16string_view text,
+        std::initializer_list<ErrorField> fields = {}) noexcept;
   Error(ErrorSiteId site, CodedMessage message,
         std::initializer_list<ErrorField> fields = {}) noexcept;
 

@@ -68,7 +68,9 @@ void AppendNode(std::u16string& text, const Common::Error& error) {
   if (const std::u16string own = error.Describe(); !own.empty()) {
     text.append(kValueSeparator).append(Indent(own));
   }
-  AppendItem(text, MessageTable::Text(kSiteLabel), Hexadecimal(error.Site().value));
+  const ErrorSiteId site = error.Site();
+  AppendItem(text, MessageTable::Text(kSiteLabel),
+             Widen(site.file) + u':' + Widen(std::to_string(site.line)));
   AppendFields(text, error);
 }
 
