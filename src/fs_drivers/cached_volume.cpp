@@ -248,19 +248,29 @@ void CachedVolume::PrepareBlockWrite(const BlockRef& ref) {
 
 void CachedVolume::BeginChange() {
   RestoreDevice();
-  log_.Begin();
+  PrepareChange();
+  try {
+    log_.Begin();
+  } catch (...) {
+    AfterChange(false);
+    throw;
+  }
 }
 
 void CachedVolume::KeepChange() {
+  CompleteChange();
+  if (log_.is_outermost()) {  // here, since nothing below may throw
+    for (const auto& [first, end] : releasing_.ranges()) released_.Insert(first, end - first);
+    releasing_.Clear();
+  }
   log_.Keep();
-  if (log_.active()) return;
-  for (const auto& [first, end] : releasing_.ranges()) released_.Insert(first, end - first);
-  releasing_.Clear();
+  AfterChange(true);
 }
 
 void CachedVolume::UndoChange() noexcept {
   log_.Undo();
   if (!log_.active()) releasing_.Clear();
+  AfterChange(false);
 }
 
 // Before anything else is written: the device may still lead to what an undone change had taken.

@@ -3,7 +3,7 @@
 //
 //   BlockRef block = GetBlock(first_sector, sector_count);
 //   PrepareBlockWrite(block);                  // before the first change
-//   WriteLe16(block.bytes().subspan(510), 0xaa55);
+//   StoreLe<uint16_t>(&block.bytes()[510], 0xaa55);
 //   block.MarkDirty();                         // after the last one
 //
 // A block is a run of sectors that the driver chooses: a cluster, a tree node. Sector numbers count
@@ -160,6 +160,15 @@ class CachedVolume {
 
   // Called before the volume's first change. A driver that refuses every change throws here.
   virtual void Commit();
+
+  // For a driver that keeps structures of its own between changes. The first is called before each
+  // change, nested ones included, and still belongs to the one around it; the second behind a
+  // change's last step, as a part of it. The last one is told whether the change was kept: when it
+  // was not, blocks hold what they held before. It is also called when the first one had succeeded,
+  // but no change began.
+  virtual void PrepareChange() {}
+  virtual void CompleteChange() {}
+  virtual void AfterChange([[maybe_unused]] bool kept) noexcept {}
 
   // The next change counts as the first one again.
   void ExpectFirstChange() { written_ = false; }

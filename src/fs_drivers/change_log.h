@@ -30,6 +30,7 @@ class ChangeLog {
   };
 
   bool active() const { return !changes_.empty(); }
+  bool is_outermost() const { return changes_.size() == 1; }  // the present change
   uint64_t undone() const { return undone_; }
 
   // The turn of a block that is changed now.

@@ -327,7 +327,13 @@ void ExtfsDriver::StoreDescriptors() {
   }
 }
 
-void ExtfsDriver::ReloadDescriptors() noexcept {
+void ExtfsDriver::PrepareChange() {
+  folder_moves_.FinishMove();
+  StoreDescriptors();  // what an outer change did so far
+}
+
+void ExtfsDriver::AfterChange(bool kept) noexcept {
+  if (kept) return;
   for (const auto& [group, stored] : descriptor_blocks_) {
     const std::span<uint8_t> known = descriptors_.In(stored.head);
     std::copy_n(stored.block.bytes().begin(), known.size(), known.begin());

@@ -12,7 +12,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <type_traits>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
@@ -68,28 +67,6 @@ class ExtfsDriver final : public FileSystemDriverPosix {
     KeepOrder(first * BlockSectors(), count * BlockSectors());
   }
 
-  // As CachedVolume's, for the group descriptors, too.
-  template <typename Steps>
-  auto Change(Steps steps) -> decltype(steps()) {
-    folder_moves_.FinishMove();
-    StoreDescriptors();  // what an outer change did so far
-    try {
-      return FileSystemDriverPosix::Change([&] {
-        if constexpr (std::is_void_v<decltype(steps())>) {
-          steps();
-          StoreDescriptors();
-        } else {
-          auto result = steps();
-          StoreDescriptors();
-          return result;
-        }
-      });
-    } catch (...) {
-      ReloadDescriptors();
-      throw;
-    }
-  }
-
   resizer::GroupDescriptors& descriptors() { return descriptors_; }
   // The same, to change that of one group, within a change of the volume.
   resizer::GroupDescriptors& ChangeDescriptor(uint32_t group);
@@ -124,6 +101,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
 
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
   void Commit() override;
+  void PrepareChange() override;
+  void CompleteChange() override { StoreDescriptors(); }
+  void AfterChange(bool kept) noexcept override;
 
   void LoadSuperblock(const DriverVolume& volume);
   void ReadSuperblock();
@@ -133,7 +113,6 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void LoadGroupDescriptors();
 
   bool AreInside(uint64_t first, uint64_t count) const;
-  void ReloadDescriptors() noexcept;
   void StoreSuperblock();
   void MarkInUse();
 

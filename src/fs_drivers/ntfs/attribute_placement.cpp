@@ -14,7 +14,6 @@ namespace ntfs {
 
 namespace {
 
-constexpr uint64_t kLargestList = 0x40000;
 constexpr uint32_t kEndMark = 8;
 
 }  // namespace
@@ -261,7 +260,7 @@ void BaseFileRecord::Arranged() {
     while (list_moved_on_) {
       list_moved_on_ = false;
       const std::vector<uint8_t> value = MakeAttributeList(*list_);
-      if (value.size() > kLargestList) Fail(Here(), file_errors::kDiskFull);
+      if (value.size() > kLargestAttributeList) Fail(Here(), file_errors::kDiskFull);
       StoreList(value);
     }
   } catch (...) {
@@ -282,7 +281,7 @@ void BaseFileRecord::StoreList(std::span<const uint8_t> value) {
                           : PutIntoClusters(AttributeType::kAttributeList, {}, value);
   if (!record) {
     if (place.attribute.resident()) return list.SetValue(value);
-    const auto shorter = DropFromAttributeList(list.ReadAll(kLargestList), *list_);
+    const auto shorter = DropFromAttributeList(list.ReadAll(kLargestAttributeList), *list_);
     if (!shorter) Fail(Here(), file_errors::kDiskFull);
     WaitForBlocks();
     return list.SetValue(*shorter);

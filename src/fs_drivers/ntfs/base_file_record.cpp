@@ -12,12 +12,6 @@
 
 namespace ntfs {
 
-namespace {
-
-constexpr uint64_t kLargestList = 0x40000;
-
-}  // namespace
-
 BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<uint8_t> bytes)
     : driver_(driver), number_(number), undone_(driver.undone()) {
   const bool is_new = !bytes.empty();
@@ -140,7 +134,7 @@ void BaseFileRecord::LoadList() {
   Refresh();
   if (list_known_) return;
   if (Stream* list = Open(AttributeType::kAttributeList)) {
-    const std::vector<uint8_t> value = list->ReadAll(kLargestList);
+    const std::vector<uint8_t> value = list->ReadAll(kLargestAttributeList);
     list_ = ParseAttributeList(value);
     if (!list_ || list_->empty()) Fail(Here(), file_errors::kFileCorrupted);
     DropUnlisted(number_);

@@ -230,11 +230,23 @@ void NTFSDriver::FreeClusters(const RunList& runs) {
   }
 }
 
-void NTFSDriver::ReturnClusters() {
+void NTFSDriver::PrepareChange() {
+  PrepareToWrite();
+  given_up_before_.push_back(given_up_.size());
+  LeaveFirstStep();  // to the contents of files
+}
+
+void NTFSDriver::CompleteChange() {
+  if (given_up_before_.size() > 1) return;
   for (const BitRun& run : std::exchange(given_up_, {})) {
     clusters_->Free(run);
     ReleaseSectors(run.from * geometry_.cluster_size, run.length() * geometry_.cluster_size);
   }
+}
+
+void NTFSDriver::AfterChange(bool kept) noexcept {
+  if (!kept) given_up_.resize(std::min(given_up_.size(), given_up_before_.back()));
+  given_up_before_.pop_back();
 }
 
 void NTFSDriver::PrepareToWrite() {

@@ -8,7 +8,6 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <type_traits>
 #include <vector>
 
 #include "fs_drivers/driver_objects.h"
@@ -95,24 +94,6 @@ class NTFSDriver final : public FileSystemDriverWindows {
            (parent < system_record::kFirstUserFile && parent != system_record::kRoot);
   }
 
-  // Runs `steps`, all or nothing. The first change of all throws when the volume takes none.
-  template <typename Steps>
-  auto Change(Steps steps) -> decltype(steps()) {
-    PrepareToWrite();
-    return CachedVolume::Change([&] {
-      ChangeScope scope(*this);
-      LeaveFirstStep();  // to the contents of files
-      if constexpr (std::is_void_v<decltype(steps())>) {
-        steps();
-        scope.Keep();
-      } else {
-        auto result = steps();
-        scope.Keep();
-        return result;
-      }
-    });
-  }
-
   // Clusters. What is written within a change can be undone, but for what WriteSectors writes.
   void ReadCluster(uint64_t lcn, uint32_t offset, std::span<uint8_t> bytes);
   // The rest of a cluster whose old contents do not matter becomes zeros.
@@ -134,30 +115,10 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void NoteIndexChange() { ++index_changes_; }
 
  private:
-  // What a change gave up counts only when all of its steps succeeded.
-  class ChangeScope {
-   public:
-    explicit ChangeScope(NTFSDriver& driver)
-        : driver_(driver), outer_(driver.given_up_.size()), is_outermost_(!driver.is_changing_) {
-      driver.is_changing_ = true;
-    }
-    ~ChangeScope() {
-      if (!kept_) driver_.given_up_.resize(outer_);
-      if (is_outermost_) driver_.is_changing_ = false;
-    }
-    void Keep() {
-      if (is_outermost_) driver_.ReturnClusters();
-      kept_ = true;
-    }
+  void PrepareChange() override;
+  void CompleteChange() override;
+  void AfterChange(bool kept) noexcept override;
 
-   private:
-    NTFSDriver& driver_;
-    const size_t outer_;  // runs that others gave up
-    const bool is_outermost_;
-    bool kept_ = false;
-  };
-
-  void ReturnClusters();
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
 
   void ReadVersion();
@@ -166,8 +127,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
 
   BootSector geometry_;
   uint64_t index_changes_ = 0;
-  bool is_changing_ = false;
-  std::vector<BitRun> given_up_;  // clusters, by the present change
+  std::vector<BitRun> given_up_;         // clusters, by the present change
+  std::vector<size_t> given_up_before_;  // how many runs, for each nested change
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;
   bool hides_system_files_ = true;
   uint16_t version_ = 0;

@@ -12,6 +12,8 @@
 
 namespace ntfs {
 
+constexpr uint64_t kLargestAttributeList = 0x40000;
+
 struct AttributeListEntry {
   AttributeType type = AttributeType::kEnd;
   std::u16string name;
