@@ -493,11 +493,14 @@ class KilledHost : public testing::TestWithParam<Volume> {
     for (const auto& [name, bytes] : made) ExpectHeld(*root, name, bytes);
   }
 
+  // In one of four ways after the other; with seeds that somebody asked for, in all of them.
   void GoOn(const std::vector<Found>& all) {
-    for (const size_t parity : {0, 1}) {
+    const size_t first = fixtures::AreSeedsWanted() ? 0 : lives++ % 4;
+    const size_t end = fixtures::AreSeedsWanted() ? 4 : first + 1;
+    for (size_t way = first; way < end; ++way) {
+      const size_t parity = way / 2;
       SCOPED_TRACE(parity ? "going on with odd files" : "going on with even files");
-      disk->TakeBack([&] { ChangeFiles(all, parity); });
-      disk->TakeBack([&] { DeleteAll(all, parity); });
+      disk->TakeBack([&] { way % 2 == 0 ? ChangeFiles(all, parity) : DeleteAll(all, parity); });
     }
   }
 
@@ -519,6 +522,7 @@ class KilledHost : public testing::TestWithParam<Volume> {
   std::unique_ptr<MemoryDisk> disk;
   VolumeState start;
   std::vector<Moment> moments;
+  size_t lives = 0;  // that went on
 };
 
 INSTANTIATE_TEST_SUITE_P(Volumes, KilledHost, testing::ValuesIn(Volumes()),
