@@ -236,10 +236,12 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
 
 void DirectoryEntries::Delete(uint32_t index) {
   NamesLeave(index);
-  // The short one first: without it the others mean nothing, but it means a file without them.
+  // The short one first, on the device, too: without it the others mean nothing, but it means a file
+  // without them.
   for (uint32_t parts = CountLongNameEntries(index) + 1; parts > 0; --parts, --index) {
     BeginChange(index);
     (*this)[index][0] = entry::kDeleted;
+    if (parts > 1 && index % page_entries_ == 0) driver_.KeepOrder();
   }
 }
 
