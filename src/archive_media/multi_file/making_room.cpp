@@ -70,7 +70,10 @@ bool IsUnfinished(VolumeFile& volume) {
   if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
   std::vector<VolumeEntry> table;
   const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
-  if (!error.Is(file_errors::kNotLastVolume)) return false;
+  if (!error.Is(file_errors::kNotLastVolume)) {
+    if (error && !IsDamage(error)) throw error;
+    return false;
+  }
   std::array<uint8_t, kGrowingMark.size()> mark{};
   if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
   return mark == kGrowingMark;

@@ -19,6 +19,11 @@ bool WantedVolume::Matches(const VolumeHeader& header) const {
          tag.value_or(header.tag) == header.tag;
 }
 
+bool IsDamage(const Common::Error& error) {
+  return error.Is(file_errors::kEndOfFile) || error.Is(file_errors::kFileCorrupted) ||
+         error.Is(file_errors::kNotSupported);
+}
+
 std::unique_ptr<ri_file> OpenFileIn(rio_dir& folder, const std::u16string& name) {
   std::unique_ptr<ri_file> file(folder.open_file(name, false));
   if (!file) ThrowUnlessNoFile(folder, name);
@@ -36,19 +41,11 @@ std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVol
   if (!file) return std::nullopt;
   VolumeFile volume{.file = std::move(file)};
   Common::Error error = LoadVolumeHeader(*volume.file, volume.header);
-  switch (error.Code()) {
-    case 0:
-      if (wanted.Matches(volume.header)) return volume;
-      return std::nullopt;
-    case file_errors::kEndOfFile.code:
-      return std::nullopt;
-    case file_errors::kFileCorrupted.code:
-    case file_errors::kNotSupported.code:
-      damage = std::move(error);
-      return std::nullopt;
-    default:
-      throw error;
-  }
+  if (!error && wanted.Matches(volume.header)) return volume;
+  if (!error || error.Is(file_errors::kEndOfFile)) return std::nullopt;
+  if (!IsDamage(error)) throw error;
+  damage = std::move(error);
+  return std::nullopt;
 }
 
 }  // namespace backupmedia

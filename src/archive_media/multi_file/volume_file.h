@@ -34,6 +34,9 @@ struct VolumeFile {
 std::unique_ptr<ri_file> OpenFileIn(rio_dir& folder, const std::u16string& name);
 std::unique_ptr<rio_file> OpenFileForWritingIn(rio_dir& folder, const std::u16string& name);
 
+// Whether what was read is at fault, and not the reading.
+bool IsDamage(const Common::Error& error);
+
 // None for another volume, and for a file that is none; when it may have been one, `damage` tells.
 std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVolume& wanted,
                                   Common::Error& damage);

@@ -295,6 +295,21 @@ TEST(ArchiveFolder, AnUnreadableNewestVolumeIsNotPassedOver) {
   }
 }
 
+// Whether the archive has left a mounted volume is not known before its end was read.
+TEST(ArchiveFolder, AnUnreadableMountedVolumeIsNotTakenForAnother) {
+  VolumeMaker a(1);
+  MemoryDir mount_folder, archive_folder;
+  archive_folder.Put(u"a.ext", a.Next("one.", true));
+  mount_folder.Put(u"a2.ext", VolumeMaker(a).Unfinished("mounted"));
+  archive_folder.Put(u"a2.ext", a.Next("two.", true));
+  const auto folders = Unite(mount_folder, archive_folder);
+  mount_folder.disk().fail = [](const Access& access) {
+    const bool fails = access.operation == Operation::kRead && access.offset >= VolumeHeader::kSize;
+    return fails ? Common::Error(Here(), file_errors::kReadFailed) : Common::Error();
+  };
+  EXPECT_EQ(Content(*folders, u"a2.ext"), "error 40001");
+}
+
 // Two hosts open the archive in the same state; the first one to finish has won.
 TEST(ArchiveFolder, AVolumeThatSomebodyFinishedMeanwhileStays) {
   MemoryDir folder;
