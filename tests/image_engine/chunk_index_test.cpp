@@ -90,15 +90,21 @@ TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
 
 // Else a small index could claim any amount of memory.
 TEST(ChunkMap, PartitionsHaveNoMoreChunksThanTheirSectorsFill) {
-  const auto load = [](uint64_t sector_count) {
-    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, 2}},
-                                 "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00  "
-                                 "05 05 00 00 00 00 00 00");
-    return LoadSequentialChunkMap(index, sector_count).chunks.size();
+  const auto load = [](uint64_t file_system_sectors, uint64_t sectors, bool is_last_empty) {
+    std::string table = "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00  05 05 00 00 00 00 00 00";
+    if (is_last_empty) table.replace(table.find("05 05"), 5, "05 00");
+    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, 2}}, table.c_str());
+    PartitionInfo info;
+    info.file_system_sectors = file_system_sectors;
+    info.sector_count = sectors;
+    return LoadSequentialChunkMap(index, info).chunks.size();
   };
-  EXPECT_EQ(load(6), 2u);
-  EXPECT_EQ(load(1000), 2u);
-  EXPECT_EQ(CodeOf([&] { load(5); }), kCorrupt);
+  EXPECT_EQ(load(6, 6, false), 2u);
+  EXPECT_EQ(load(1000, 1000, false), 2u);
+  EXPECT_EQ(CodeOf([&] { load(5, 5, true); }), kCorrupt);
+  // Behind a file system that does not fill its partition there may be entries, but no data.
+  EXPECT_EQ(load(5, 6, true), 1u);
+  EXPECT_EQ(CodeOf([&] { load(5, 6, false); }), kCorrupt);
 }
 
 TEST(ChunkMap, ExtraFilesTellTheSizeOfAChunk) {

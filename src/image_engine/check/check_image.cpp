@@ -121,8 +121,7 @@ class ImageCheck {
     } else if (index.header.Find(index_records::kRandomAccess)) {
       CheckBlocks(item, index);
     } else {
-      AddPartitionChunks(*item.partition,
-                         LoadSequentialChunkMap(index, item.partition->info.file_system_sectors));
+      AddPartitionChunks(*item.partition, LoadSequentialChunkMap(index, item.partition->info));
     }
   }
 
@@ -257,7 +256,7 @@ class ImageCheck {
   void CheckBlocks(const Item& item, ChunkIndex& index) {
     if (image_.blocks.block_size() == 0) throw CorruptImage(Here());
     const auto stream = RandomAccessStream::Open(
-        {image_.stream, image_.blocks, item.partition->info.file_system_sectors}, index.header);
+        {image_.stream, image_.blocks, item.partition->info}, index.header);
     stream->CheckLayout(cancel_);
     if (checked_blocks_.count() == 0) checked_blocks_.Init(image_.blocks.GetBlockCount());
     const uint32_t compression = stream->GetCompressionId() == compression::kStored

@@ -90,9 +90,7 @@ class PointCloner {
   }
 
   std::unique_ptr<ImageStream> OpenPartition(const PartitionItem& partition) const {
-    return OpenImageStream(source_.stream, source_.blocks,
-                           partition.ranges[PartitionItem::kChunkIndex],
-                           partition.info.file_system_sectors, source_.resolver);
+    return OpenImageStream(source_.stream, source_.blocks, partition, source_.resolver);
   }
 
   // Nothing for an item without chunks.
@@ -133,8 +131,7 @@ class PointCloner {
     ChunkIndex index =
         ReadChunkIndex(*target_.stored, match->partition->ranges[PartitionItem::kChunkIndex]);
     if (index.header.Find(index_records::kRandomAccess)) return 0;
-    const SequentialChunkMap map =
-        LoadSequentialChunkMap(index, match->partition->info.file_system_sectors);
+    const SequentialChunkMap map = LoadSequentialChunkMap(index, match->partition->info);
     const bool same_chunks =
         map.geometry.block_bytes() == stream.chunk_geometry().block_bytes() &&
         map.geometry.blocks_per_chunk() == stream.chunk_geometry().blocks_per_chunk() &&

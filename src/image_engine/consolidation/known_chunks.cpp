@@ -19,7 +19,7 @@ void AddKnownChunks(ri_file& image, const PartitionItem& partition, ChunkHashTab
   if (partition.ranges[PartitionItem::kChunkDigests].length == 0) return;
   ChunkIndex index = ReadChunkIndex(image, partition.ranges[PartitionItem::kChunkIndex]);
   if (index.header.Find(index_records::kRandomAccess)) return;  // its blocks may change
-  SequentialChunkMap map = LoadSequentialChunkMap(index, partition.info.file_system_sectors);
+  SequentialChunkMap map = LoadSequentialChunkMap(index, partition.info);
   if (map.deduplicated) return;
   std::erase_if(map.chunks, [](const ChunkEntry& chunk) { return chunk.size == 0; });
   const auto digests = ReadChunkDigests(image, partition, map.chunks.size());

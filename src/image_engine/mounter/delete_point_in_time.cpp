@@ -62,9 +62,7 @@ bool BackupImageMounterImp::ReadsFrom(const ImageItem& item, ImageRange data) {
       if (range.length != 0 && IsInside(data, range.offset)) return true;
     }
     if (partition->ranges[PartitionItem::kChunkIndex].length == 0) return false;
-    const auto stream =
-        OpenImageStream(input(), blocks_, partition->ranges[PartitionItem::kChunkIndex],
-                        partition->info.file_system_sectors, nullptr);
+    const auto stream = OpenImageStream(input(), blocks_, *partition, nullptr);
     bool found = false;
     stream->ForEachStoredChunk(
         [&](uint64_t chunk) { found = found || IsInside(data, stream->GetChunkPosition(chunk)); });

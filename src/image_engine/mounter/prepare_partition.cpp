@@ -131,7 +131,7 @@ void BackupImageMounterImp::PrepareBlocks() {
 // --- The ways to a partition that can be written -------------------------------------------------
 
 RandomAccessStream::Source BackupImageMounterImp::SourceOf(const PartitionItem& partition) {
-  return {input(), blocks_, partition.info.file_system_sectors};
+  return {input(), blocks_, partition.info};
 }
 
 RandomAccessStream::Writing BackupImageMounterImp::Writing() {

@@ -23,9 +23,7 @@ constexpr size_t kDigestSize = std::tuple_size_v<Md5::Digest>;
 void OpenChunks(NewPointInTime& target, const PreviousPartition& previous) {
   const PartitionItem& partition = *previous.partition;
   PreviousChunks chunks;
-  chunks.stream =
-      OpenImageStream(target.image, target.blocks, partition.ranges[PartitionItem::kChunkIndex],
-                      partition.info.file_system_sectors, nullptr);
+  chunks.stream = OpenImageStream(target.image, target.blocks, partition, nullptr);
   if (target.find_hash_list) {
     chunks.hashes = ReadHashList(target.image, target.find_hash_list(partition));
   }

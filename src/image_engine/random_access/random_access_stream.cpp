@@ -4,7 +4,6 @@
 
 #include "fs_processors/errors.h"
 #include "image_engine/blocks/slot_tree_filler.h"
-#include "image_engine/streams/chunk_maps.h"
 #include "image_engine/streams/packed_chunk.h"
 
 namespace resizer {
@@ -25,9 +24,9 @@ RandomAccessStream::RandomAccessStream(const Source& source, const RandomAccessH
       compressor_(writing ? CreateCompressor(header.compression) : nullptr),
       decompressor_(CreateDecompressor(header.compression)),
       buffer_(header.geometry) {
-  SetLayout(header.geometry, source.sector_count);
+  SetLayout(header.geometry, source.sectors.stored);
   // Fewer chunks would leave the partition's end out, as if nothing were stored there.
-  const uint64_t needed = header.geometry.ChunkCount(source.sector_count);
+  const uint64_t needed = header.geometry.ChunkCount(source.sectors.stored);
   if (header.chunk_count < needed || (writing && header.chunk_count != needed)) {
     throw CorruptImage(Here());
   }
@@ -58,10 +57,10 @@ std::unique_ptr<RandomAccessStream> RandomAccessStream::Reopen(const Source& sou
 std::unique_ptr<RandomAccessStream> RandomAccessStream::Import(const Source& source,
                                                                ChunkIndex& index,
                                                                const Writing& writing) {
-  const SequentialChunkMap map = LoadSequentialChunkMap(index, source.sector_count);
+  const SequentialChunkMap map = LoadSequentialChunkMap(index, source.sectors);
   if (map.deduplicated) throw DedupInvalid(Here());
   const RandomAccessHeader header = MakeRandomAccessHeader(
-      map.geometry, source.sector_count, source.blocks.block_size(),
+      map.geometry, source.sectors.stored, source.blocks.block_size(),
       ChooseCompression(map.compression == compression::kStored, writing.compression));
   std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, header, &writing));
   stream->BeginPointInTime(writing);
@@ -74,7 +73,7 @@ std::unique_ptr<RandomAccessStream> RandomAccessStream::Create(const Source& sou
                                                                const ChunkGeometry& geometry,
                                                                const Writing& writing) {
   const RandomAccessHeader header = MakeRandomAccessHeader(
-      geometry, source.sector_count, source.blocks.block_size(), writing.compression);
+      geometry, source.sectors.stored, source.blocks.block_size(), writing.compression);
   std::unique_ptr<RandomAccessStream> stream(new RandomAccessStream(source, header, &writing));
   stream->BeginPointInTime(writing);
   stream->Commit();

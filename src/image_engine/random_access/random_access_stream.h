@@ -1,6 +1,6 @@
 // A partition of an image whose chunks can be rewritten.
 //
-//   auto stream = RandomAccessStream::Import({input, blocks, sector_count}, index, writing);
+//   auto stream = RandomAccessStream::Import({input, blocks, partition.info}, index, writing);
 //   stream->Io(status, Fdisk::IoOperation::kWrite, 0, sector, 1);
 //   stream->Io(status, Fdisk::IoOperation::kCommit, 0, nullptr, 0);
 //   item.ranges[PartitionItem::kChunkIndex] = stream->header_range();
@@ -17,7 +17,7 @@
 #include "image_engine/random_access/chunk_buffer.h"
 #include "image_engine/random_access/chunk_store.h"
 #include "image_engine/random_access/random_access_header.h"
-#include "image_engine/streams/chunk_index.h"
+#include "image_engine/streams/chunk_maps.h"
 #include "image_engine/streams/image_stream.h"
 
 namespace resizer {
@@ -28,7 +28,7 @@ class RandomAccessStream final : public ImageStream {
   struct Source {
     ri_file& input;        // the image's stream, deciphered
     BlockStorage& blocks;  // with its block size
-    uint64_t sector_count;
+    PartitionSectors sectors;
   };
 
   // Bytes of present blocks, before they are compressed. Sums that only mean something as wholes:

@@ -36,8 +36,7 @@ Common::Error BackupImageReaderImp::OpenPartitionDisk(
 }
 
 std::unique_ptr<ImageStream> BackupImageReaderImp::OpenPartition(const PartitionItem& partition) {
-  return OpenImageStream(list_.stream(), blocks_, partition.ranges[PartitionItem::kChunkIndex],
-                         partition.info.file_system_sectors, resolver_);
+  return OpenImageStream(list_.stream(), blocks_, partition, resolver_);
 }
 
 Bitmap BackupImageReaderImp::ReadKeptFiles(const PartitionItem& partition) {

@@ -12,14 +12,15 @@
 namespace resizer {
 
 std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& blocks,
-                                             ImageRange chunk_index, uint64_t sector_count,
+                                             const PartitionItem& partition,
                                              DeduplicationResolver* resolver) {
-  ChunkIndex index = ReadChunkIndex(image, chunk_index);
+  ChunkIndex index = ReadChunkIndex(image, partition.ranges[PartitionItem::kChunkIndex]);
   if (!index.header.Find(index_records::kRandomAccess)) {
-    return std::make_unique<SequentialImageStream>(image, std::move(index), sector_count, resolver);
+    return std::make_unique<SequentialImageStream>(image, std::move(index), partition.info,
+                                                   resolver);
   }
   if (blocks.block_size() == 0) throw CorruptImage(Here());
-  return RandomAccessStream::Open({image, blocks, sector_count}, index.header);
+  return RandomAccessStream::Open({image, blocks, partition.info}, index.header);
 }
 
 Bitmap ReadItemBitmap(ri_file& image, ImageRange range) {

@@ -1,20 +1,20 @@
 // What an image stores of a partition, opened for reading.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 
 #include "fs_formats/bitmap.h"
 #include "image_engine/blocks/block_storage.h"
 #include "image_engine/image_io.h"
+#include "image_engine/image_list.h"
 #include "image_engine/streams/image_stream.h"
 
 namespace resizer {
 
-// `chunk_index` and `sector_count` are those of the item. `image` is the image in the clear; it,
-// the blocks and the resolver, which may be null, outlive the stream.
+// `image` is the image in the clear; it, the blocks and the resolver, which may be null, outlive
+// the stream.
 std::unique_ptr<ImageStream> OpenImageStream(ri_file& image, BlockStorage& blocks,
-                                             ImageRange chunk_index, uint64_t sector_count,
+                                             const PartitionItem& partition,
                                              DeduplicationResolver* resolver);
 
 // Without bits when none are stored.

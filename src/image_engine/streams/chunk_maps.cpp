@@ -32,7 +32,7 @@ uint32_t TableCompression(uint32_t compression) {
 
 }  // namespace
 
-SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, uint64_t sector_count) {
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSectors& sectors) {
   StoreReader& header = index.header;
   const ChunkGeometry geometry = ReadChunkGeometry(header);
   const uint64_t count = ReadEntryCount(header);
@@ -40,9 +40,14 @@ SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, uint64_t sector_cou
   const bool deduplicated = header.ReadFlag(index_records::kDeduplicated);
   header.ReadNumber<uint32_t>(index_records::kNoLongerUsed);
   header.CheckAllRead();
-  geometry.CheckSectorCount(sector_count);
-  if (count > geometry.ChunkCount(sector_count)) throw CorruptImage(Here());
-  return {geometry, compression, deduplicated, DecodeChunkTable(index.table, count, compression)};
+  geometry.CheckSectorCount(sectors.stored);
+  geometry.CheckSectorCount(sectors.all);
+  if (count > geometry.ChunkCount(sectors.all)) throw CorruptImage(Here());
+  std::vector<ChunkEntry> chunks = DecodeChunkTable(index.table, count, compression);
+  for (; chunks.size() > geometry.ChunkCount(sectors.stored); chunks.pop_back()) {
+    if (chunks.back().size != 0) throw CorruptImage(Here());
+  }
+  return {geometry, compression, deduplicated, std::move(chunks)};
 }
 
 DiskChunkMap LoadDiskChunkMap(ChunkIndex& index) {

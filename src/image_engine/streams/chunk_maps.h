@@ -5,13 +5,25 @@
 // here.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
+#include "fs_processors/partition_info.h"
 #include "image_engine/chunk_geometry.h"
 #include "image_engine/streams/chunk_index.h"
 
 namespace resizer {
+
+// How many sectors a partition has. An image holds those of its file system, which may be fewer.
+struct PartitionSectors {
+  PartitionSectors(uint64_t count) : stored(count), all(count) {}
+  PartitionSectors(const PartitionInfo& info)
+      : stored(info.file_system_sectors), all(std::max(stored, info.sector_count)) {}
+
+  uint64_t stored;
+  uint64_t all;
+};
 
 struct SequentialChunkMap {  // of a partition
   ChunkGeometry geometry;
@@ -19,9 +31,9 @@ struct SequentialChunkMap {  // of a partition
   bool deduplicated;               // decompressed chunks must go through a DeduplicationResolver
   std::vector<ChunkEntry> chunks;  // those behind are not stored
 };
-// `sector_count` is that of the partition's item. An index with more chunks than its sectors fill
-// is corrupt: a small one can claim more than memory holds.
-SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, uint64_t sector_count);
+// An index may go on behind the file system, with empty entries, but not behind the partition: a
+// small one can claim more than memory holds.
+SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSectors& sectors);
 
 // A disk's chunk is a row of sectors, each with the low 4 bytes of its number in front.
 struct DiskChunkMap {

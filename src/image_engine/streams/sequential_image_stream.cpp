@@ -10,9 +10,10 @@
 namespace resizer {
 
 SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndex index,
-                                             uint64_t sector_count, DeduplicationResolver* resolver)
+                                             const PartitionSectors& sectors,
+                                             DeduplicationResolver* resolver)
     : image_(image),
-      map_(LoadSequentialChunkMap(index, sector_count)),
+      map_(LoadSequentialChunkMap(index, sectors)),
       resolver_(resolver),
       decompressor_(CreateDecompressor(map_.compression)),
       reference_bytes_(ReferenceBytes(map_.geometry)),
@@ -21,7 +22,7 @@ SequentialImageStream::SequentialImageStream(ri_file& image, ChunkIndex index,
       record_(std::make_unique_for_overwrite<uint8_t[]>(largest_record_)),
       data_(std::make_unique_for_overwrite<uint8_t[]>(map_.geometry.chunk_bytes() +
                                                       reference_bytes_)) {
-  SetLayout(map_.geometry, sector_count);
+  SetLayout(map_.geometry, sectors.stored);
 }
 
 void SequentialImageStream::Io(Common::Error& status, Fdisk::IoOperation operation,

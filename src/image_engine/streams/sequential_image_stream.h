@@ -18,7 +18,7 @@ class SequentialImageStream : public ImageStream {
  public:
   // `image` and `resolver` outlive the stream. Without a resolver, a deduplicated partition opens,
   // but its data cannot be read.
-  SequentialImageStream(ri_file& image, ChunkIndex index, uint64_t sector_count,
+  SequentialImageStream(ri_file& image, ChunkIndex index, const PartitionSectors& sectors,
                         DeduplicationResolver* resolver);
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
