@@ -202,8 +202,7 @@ void DirectoryEntries::AddPage() {
   last_cluster_ = *cluster;
 }
 
-uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
-                                  const Preparation& prepare) {
+uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries, const Preparation& prepare) {
   const auto needed = static_cast<uint32_t>(entries.size() / kEntrySize);
   // Deleted entries in a row, or what lies behind the last one in use.
   uint32_t first = 0, end = 0;
@@ -236,8 +235,8 @@ uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries,
 
 void DirectoryEntries::Delete(uint32_t index) {
   NamesLeave(index);
-  // The short one first, on the device, too: without it the others mean nothing, but it means a file
-  // without them.
+  // The short one first, on the device, too: without it the others mean nothing, but it means a
+  // file without them.
   for (uint32_t parts = CountLongNameEntries(index) + 1; parts > 0; --parts, --index) {
     BeginChange(index);
     (*this)[index][0] = entry::kDeleted;

@@ -50,7 +50,7 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
     return (fat::entry::kAttributes.Get(entries_[index]) & fat::kDirectory) != 0;
   }
   uint32_t GetSubdirectory(uint32_t index);  // its id
-  void DeleteEntry(uint32_t index);  // with its clusters
+  void DeleteEntry(uint32_t index);          // with its clusters
   // To another place, here or in `target`. Answers where it is then.
   uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name);
   uint32_t MoveToFirstPage(uint32_t index, std::span<const uint32_t> staying);

@@ -184,12 +184,16 @@ FinishedMoves FinishMoves(FATDriver& driver, const DriverVolume& volume) {
       if (!IsNote(root[i])) continue;
       try {
         finisher.FinishMove(root[i]);
-        // It has served, unless the file is one that this volume does not show.
-        if (volume.filter.bit_count == 0) finisher.RemoveNote(root, i);
       } catch (const Common::Error& error) {
+        if (error.Is(file_errors::kReadFailed)) {
+          result.all_read = false;
+          continue;
+        }
         // Otherwise the note is older than the directories.
-        if (error.Is(file_errors::kReadFailed)) result.all_read = false;
       }
+      // It has served, unless the file is one that this volume does not show. Left there, it could
+      // one day be taken for a move of others.
+      if (volume.filter.bit_count == 0) finisher.RemoveNote(root, i);
     }
   } catch (const Common::Error&) {
     result.all_read = false;  // who opens the root directory hears of it

@@ -436,6 +436,36 @@ TEST_F(Fat, ADamagedNoteOfAMoveTakesNoFileItsOnlyName) {
   }
 }
 
+// Others may have deleted the folder that a note names. What lies in its place one day was not
+// moved.
+TEST_F(Fat, ANoteOfAMoveEndsWithTheNextMount) {
+  const std::vector<uint8_t> boot = fixtures::RecordingDisk(volume.image.path()).Read(0, 1);
+  const uint64_t root_start = fat::boot_sector::kReservedSectors.Get(&boot[0]) +
+                              2 * fat::boot_sector::kSectorsPerFat.Get(&boot[0]);
+  std::vector<uint8_t> sector(512);
+  uint8_t* const note = &sector[sector.size() - fat::kEntrySize];
+  note[0] = fat::entry::kDeleted;
+  fat::entry::kAttributes.Set(note, fat::kLongName);
+  note[1] = 2;  // from the third entry of the folder in cluster 2 to the root's second one
+  note[5] = 2;
+  note[18] = 1;
+  std::ranges::copy(std::string_view("MOVE"), note + 28);
+  fixtures::RecordingDisk(volume.image.path()).Write(root_start, sector);
+
+  volume.Mount();
+  volume.root->create_dir(u"FOLDER", nullptr);
+  for (const char16_t* name : {u"FILE", u"FOLDER/FILE"}) {
+    const std::unique_ptr<rio_file> file(volume.root->create_file(name, true, nullptr));
+    SetFileTimesRequest times;
+    times.created = times.modified = times.accessed = 1'000'000'000'000;
+    file->control(times);
+    EXPECT_FALSE(file->has_error());
+  }
+  volume.Mount();
+  EXPECT_EQ(volume.Read("FILE"), "");
+  EXPECT_EQ(volume.Read("FOLDER/FILE"), "");
+}
+
 TEST(FatTables, AChainThatLeavesASectorOfTheTableHalfwayHasNotAllOfIt) {
   FatVolume volume(3 << 20, "mkfs.fat -F16 -s1 $img");
   volume.Mount();
