@@ -95,8 +95,7 @@ class RandomVolume {
       try {
         (this->*step)();
       } catch (const Common::Error& error) {
-        ADD_FAILURE() << std::hex << error.Code() << std::dec << " at line "
-                      << error.Site().line;
+        ADD_FAILURE() << std::hex << error.Code() << std::dec << " at line " << error.Site().line;
       }
     }
     EXPECT_TRUE(disk_.writes().empty());

@@ -26,7 +26,8 @@ class ErrorTextTest : public testing::Test {
 };
 
 TEST_F(ErrorTextTest, DescribesEveryCauseWithItsFields) {
-  Common::Error error({"kernel/text.cpp", 12}, {0x40001, 0}, {{"path", u"a\nb"}, {"size", uint64_t{255}}});
+  Common::Error error({"kernel/text.cpp", 12}, {0x40001, 0},
+                      {{"path", u"a\nb"}, {"size", uint64_t{255}}});
   Common::Error cause({"mount/side.cpp", 3}, 0x70001, "first line\nsecond line");
   error.SetSuberror(cause);
 
@@ -47,7 +48,8 @@ TEST_F(ErrorTextTest, DescribesEveryCauseWithItsFields) {
 TEST_F(ErrorTextTest, NamesSuccess) { EXPECT_EQ(Describe({}), "Success"); }
 
 TEST(ErrorTextWithoutMessages, StillTellsTheCode) {
-  EXPECT_EQ(WideToUtf8(ErrorToText({{"a.cpp", 1}, 0x40001})), " 0x40001\n| : a.cpp:1\n| $module: zar_api");
+  EXPECT_EQ(WideToUtf8(ErrorToText({{"a.cpp", 1}, 0x40001})),
+            " 0x40001\n| : a.cpp:1\n| $module: zar_api");
 }
 
 }  // namespace

@@ -119,8 +119,8 @@ void ExtfsDriver::RecoverJournal(const DriverVolume& volume) {
   ReadThrough(std::move(replay));
 }
 
-// By the names that mke2fs gives them: bigalloc, casefold, ea_inode, encrypt, inline_data, large_dir
-// and mmp are refused; metadata_csum, project, quota and verity volumes are only read.
+// By the names that mke2fs gives them: bigalloc, casefold, ea_inode, encrypt, inline_data,
+// large_dir and mmp are refused; metadata_csum, project, quota and verity volumes are only read.
 void ExtfsDriver::CheckFeatures() {
   constexpr uint32_t kLinux = 0;
   const bool is_known =

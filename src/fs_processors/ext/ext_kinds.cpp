@@ -38,8 +38,8 @@ constexpr FeatureFlag kFeatureFlags[] = {
 
 }  // namespace
 
-// No kind has the features that mke2fs calls metadata_csum, bigalloc, project, quota, verity, casefold,
-// encrypt, ea_inode, inline_data and large_dir.
+// No kind has the features that mke2fs calls metadata_csum, bigalloc, project, quota, verity,
+// casefold, encrypt, ea_inode, inline_data and large_dir.
 const ExtKind* FindExtKind(const ext::Superblock& superblock) {
   const auto knows_all = [&](const ExtKind& kind) {
     return (superblock.Get(ext::superblock::kCompatibleFeatures) & ~kind.compatible) == 0 &&

@@ -23,8 +23,8 @@ uint32_t CountInodesToRead(const ExtVolume& volume, uint32_t group);
 
 // Writes the groups' bitmaps. Counts of what is free, and flags of groups without anything in use,
 // change in memory only: in the descriptors and in the superblock. The partition's figures tell how
-// far its blocks are in use. An inode table whose group has kInodeBitmapUnused afterwards need not be
-// written.
+// far its blocks are in use. An inode table whose group has kInodeBitmapUnused afterwards need not
+// be written.
 void WriteBitmaps(ExtVolume& volume, const Bitmap& used_blocks, const Bitmap& used_inodes);
 
 }  // namespace resizer
