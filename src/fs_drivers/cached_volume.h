@@ -161,13 +161,15 @@ class CachedVolume {
   // Called before the volume's first change. A driver that refuses every change throws here.
   virtual void Commit();
 
-  // For a driver that keeps structures of its own between changes. The first is called before each
-  // change, nested ones included, and still belongs to the one around it; the second behind a
-  // change's last step, as a part of it. The last one is told whether the change was kept: when it
-  // was not, blocks hold what they held before. It is also called when the first one had succeeded,
-  // but no change began.
+  // For a driver that keeps structures of its own between changes. All three are called for nested
+  // changes, too.
+  //
+  // Before a change begins: what this does belongs to the change around it, if there is one.
   virtual void PrepareChange() {}
+  // Behind a change's last step, as a part of it.
   virtual void CompleteChange() {}
+  // Once for each PrepareChange() that succeeded. When the change was not kept, blocks hold what
+  // they held before it.
   virtual void AfterChange([[maybe_unused]] bool kept) noexcept {}
 
   // The next change counts as the first one again.

@@ -53,6 +53,8 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
   void DeleteEntry(uint32_t index);          // with its clusters
   // To another place, here or in `target`. Answers where it is then.
   uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name);
+  // To where one write reaches the directory's first entries, too. An entry that has to move there
+  // loses its long name. Answers where it is then.
   uint32_t MoveToFirstPage(uint32_t index, std::span<const uint32_t> staying);
   std::shared_ptr<FATFile> OpenEntry(uint32_t index);
   void MoveOpenFile(uint32_t from, uint32_t to);

@@ -28,7 +28,7 @@ EntryBytes CopyWithoutLongName(DirectoryEntries& entries, uint32_t index) {
 
 }  // namespace
 
-// Without its long name, and in the place of another entry when there is no other.
+// Where no entry is free, one that is not in `staying` makes room.
 uint32_t FATDriver::FATDirectory::MoveToFirstPage(uint32_t index,
                                                   std::span<const uint32_t> staying) {
   const auto is_there = [&](uint32_t i) { return entries_.AreTogether({0, 0}, {i, i}); };

@@ -37,7 +37,7 @@ void Apply(const fs_formats::Field<T>& field, uint8_t* bytes, const std::optiona
   if (value) field.Set(bytes, *value);
 }
 
-// Whether a name is that of a folder never changes; only names tell it on every volume.
+// The mark of a folder stays as it is, whatever is given: on some volumes, only names have it.
 uint32_t Merge(uint32_t stored, uint32_t given, bool all) {
   return ((given ^ stored) & (all ? ~file_name::kDirectory : kSettableAttributes)) ^ stored;
 }

@@ -310,7 +310,7 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
   try {
     WriteWithin(static_cast<const uint8_t*>(bytes), offset, size, path);
   } catch (const Common::Error&) {
-    // It is no longer than what was written makes it.
+    // What it grew by was never written.
     Attempts().Try([&] { SetSize(std::min(old_size, GetSize())); });
     throw;
   }
