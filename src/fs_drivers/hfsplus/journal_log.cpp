@@ -25,10 +25,13 @@ bool JournalLog::Write(const ChangedBlocks& blocks) {
   if (log.size() >= Capacity()) return false;
 
   kSequence.Set(&header_[0], sequence);  // not used again, even when this fails
-  const uint64_t end = WriteRing(kEnd.Get(&header_[0]), log);
-  volume_.Sync();
-  kEnd.Set(&header_[0], end);
+  kEnd.Set(&header_[0], WriteRing(kEnd.Get(&header_[0]), log));
   return true;
+}
+
+void JournalLog::Announce() {
+  volume_.Sync();
+  StoreHeader();
 }
 
 uint64_t JournalLog::Capacity() const {
@@ -75,9 +78,10 @@ uint64_t JournalLog::WriteRing(uint64_t position, const Bytes& bytes) {
   const uint64_t size = kJournalSize.Get(&header_[0]), ring_start = kHeaderSize.Get(&header_[0]);
   const uint64_t first = std::min<uint64_t>(bytes.size(), size - position);
   const uint64_t rest = bytes.size() - first;
-  volume_.WriteSectors(bytes.data(), first_sector_ + position / sector_size, first / sector_size);
+  // Others may replay a transaction as soon as its list is there, so the list's part comes last.
   volume_.WriteSectors(bytes.data() + first, first_sector_ + ring_start / sector_size,
                        rest / sector_size);
+  volume_.WriteSectors(bytes.data(), first_sector_ + position / sector_size, first / sector_size);
   return position + first < size ? position + first : ring_start + rest;
 }
 

@@ -18,11 +18,12 @@ class JournalLog {
   // `header` is the whole first sector of a journal without transactions, at `first_sector`.
   JournalLog(CachedVolume& volume, uint64_t first_sector, std::vector<uint8_t> header);
 
-  // Into the empty journal. False, and nothing happens, when it has no room for them.
+  // Into the empty journal. False, and nothing happens, when it has no room for them. Others may
+  // replay them from now on, so that Announce() has to follow before anything else is written.
   [[nodiscard]] bool Write(const ChangedBlocks& blocks);
 
   // From now on the volume reads as if it had the blocks that were written, whatever happens.
-  void Announce() { StoreHeader(); }
+  void Announce();
 
   // The most that it ever takes, with the lists of what it took.
   uint64_t Capacity() const;

@@ -366,6 +366,60 @@ TEST_F(HfsPlusJournal, NothingFollowsATransactionThatIsNotDone) {
   }
 }
 
+// Others also replay what lies behind the last transaction, as soon as its list is sound.
+TEST_F(HfsPlusJournal, AListComesAfterItsBlocks) {
+  // So near the ring's end that the list and a few blocks fit.
+  const JournalWriter journal(volume.disk(), (8 << 20) - kListSize - 2 * kSector);
+  const uint64_t sectors = volume.disk().LastSector() + 1;
+  fixtures::MemoryDisk disk(volume.disk().Read(0, sectors));
+  const auto header = [&] { return &disk.bytes()[journal.first() * kSector]; };
+  const auto read = [&](uint64_t position, uint64_t size) {
+    Bytes bytes;
+    for (; bytes.size() < size; position += kSector) {
+      if (position >= journal.size()) position -= journal.size() - kSector;
+      const auto sector = disk.bytes().subspan(journal.first() * kSector + position, kSector);
+      bytes.insert(bytes.end(), sector.begin(), sector.end());
+    }
+    return bytes;
+  };
+  const auto misleads = [&] {
+    const uint64_t end = LoadLe<uint64_t>(header() + 16);
+    Bytes list = read(end, kListSize);
+    const auto checksum = LoadLe<uint32_t>(&list[8]);
+    StoreLe(&list[8], uint32_t{0});
+    const uint32_t last = LoadLe<uint32_t>(header() + 44), number = LoadLe<uint32_t>(&list[28]);
+    if (checksum != Checksum(std::span(list).first(32)) || number - last > 1) return false;
+    uint64_t place = end + kListSize;
+    for (size_t i = 1; i < LoadLe<uint16_t>(&list[2]); ++i) {
+      const uint8_t* const entry = &list[16 * (i + 1)];
+      const auto size = LoadLe<uint32_t>(entry + 8);
+      if (Checksum(read(place, size)) != LoadLe<uint32_t>(entry + 12)) return true;
+      place += size;
+    }
+    return false;
+  };
+  for (const auto operation : {Fdisk::IoOperation::kWrite, Fdisk::IoOperation::kCommit}) {
+    for (size_t failing = 0; failing < 20; ++failing) {
+      disk.GoTo(0);
+      disk.Fail(operation, failing);
+      CodeOf([&] {
+        const auto driver =
+            std::make_shared<hfsplus::HFSPlusDriver>(DriverVolume{disk, 0, sectors, {}, {}});
+        for (const auto* name : {u"1", u"2"}) {
+          CodeOf([&] { driver->GetDirectoryObject(0)->CreateFile(name); });
+          CodeOf([&] { driver->Flush(); });
+        }
+      });
+      const size_t writes = disk.writes();
+      for (size_t cut = 0; cut <= writes; ++cut) {
+        disk.GoTo(cut);
+        EXPECT_FALSE(misleads()) << "after " << cut << " writes and a failure of " << failing
+                                 << (operation == Fdisk::IoOperation::kWrite ? "" : " (commit)");
+      }
+    }
+  }
+}
+
 // Or others would take what an earlier round left behind the last transaction for newer.
 TEST_F(HfsPlusJournal, TransactionsAreNumbered) {
   fixtures::RecordingDisk& disk = volume.disk();
