@@ -23,12 +23,6 @@ constexpr std::pair<size_t, size_t> kCopiedFields[] = {
     {kNextCatalogId.offset, kSize},
 };
 
-bool IsBootable(const VolumeHeader& header) {
-  return std::ranges::any_of(std::initializer_list<size_t>{0, 1, 5}, [&](size_t folder) {
-    return LoadBe<uint32_t>(&header[kFinderInfo + 4 * folder]) != 0;
-  });
-}
-
 }  // namespace
 
 HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
@@ -44,7 +38,7 @@ HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
   const VolumeHeader copy = ReadHeader(CopyPosition());
   for (const VolumeHeader& each : {header, copy}) {
     RequireSound(IsSoundHeader(each, SectorSize(), SectorCount()), Here());
-    read_only_ |= ForbidsWriting(each);
+    read_only_ |= IsLocked(each) || GetState(each) == VolumeState::kTreesInChange;
   }
   metadata_.emplace(*this, header, std::move(journal));
   SetUnits(metadata_->blocks().UnitBytes() / SectorSize());
@@ -99,14 +93,7 @@ void HFSPlusDriver::Commit() {
 void HFSPlusDriver::MarkMounted() {
   VolumeHeader& header = metadata_->header;
   if (!marked_) {
-    if (!IsBootable(header)) {
-      kAttributes.Set(&header[0], kAttributes.Get(&header[0]) & ~kUnmounted);
-    }
-    if (metadata_->HasJournal()) {
-      kLastMountedVersion.Set(&header[0], kThisLibraryNow);
-    } else {
-      MarkLeftInChange(header, kThisLibraryNow);
-    }
+    SetState(header, metadata_->HasJournal() ? VolumeState::kMounted : VolumeState::kOldBitmap);
     kModifyDate.Set(&header[0], DateFromMilliseconds(CurrentTimeMilliseconds()));
     kWriteCount.Set(&header[0], kWriteCount.Get(&header[0]) + 1);
     marked_ = true;
@@ -124,9 +111,7 @@ void HFSPlusDriver::MarkMounted() {
 void HFSPlusDriver::MarkUnmounted() {
   if (!marked_) return;
   VolumeHeader header = metadata_->header;
-  kAttributes.Set(&header[0], (kAttributes.Get(&header[0]) | kUnmounted) & ~kInconsistent);
-  kLastMountedVersion.Set(&header[0], kThisLibrary);
-
+  SetState(header, VolumeState::kUnmounted);
   VolumeHeader copy = ReadHeader(CopyPosition());
   for (const auto& [from, to] : kCopiedFields) {
     std::copy(header.begin() + from, header.begin() + to, copy.begin() + from);

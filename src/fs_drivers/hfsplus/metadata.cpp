@@ -28,8 +28,8 @@ HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volum
                                  HFSPlusJournal journal)
     : header(volume_header),
       volume_(volume),
-      was_left_in_change_(ForbidsWriting(volume_header)),
-      has_old_bitmap_(HasOldBitmap(volume_header)),
+      was_left_in_change_(GetState(volume_header) == VolumeState::kTreesInChange),
+      has_old_bitmap_(GetState(volume_header) == VolumeState::kOldBitmap),
       blocks_(volume, UnitSectors(volume, block_size())),
       journal_(std::move(journal)),
       extents_file_(*this, kExtentsFileId, volume_header::kExtentsFork),
@@ -153,7 +153,7 @@ bool HFSPlusMetadata::StoreCopies() {
     allocation_.HoldBack(extents_file_.extents().extents());
     VolumeHeader leading = header;
     Undo(before);
-    MarkLeftInChange(leading, volume_header::kThisLibraryNow);
+    SetState(leading, VolumeState::kOldBitmap);
     StageHeaders(leading);
     return true;
   } catch (const Common::Error& error) {
@@ -180,11 +180,11 @@ void HFSPlusMetadata::MarkUnsound() {
   const uint64_t place = volume_header::kPosition % blocks_.UnitBytes();
   std::copy_n(&blocks_.GetUnit(volume_header::kPosition).bytes()[place], present.size(),
               present.begin());
-  MarkLeftInChange(present, volume_header::kThisLibrary);
+  SetState(present, VolumeState::kTreesInChange);
   blocks_.StoreNow(volume_header::kPosition, present);
 
   VolumeHeader next = header;
-  MarkLeftInChange(next, volume_header::kThisLibrary);
+  SetState(next, VolumeState::kTreesInChange);
   StageHeaders(next);
 }
 

@@ -13,6 +13,10 @@ using namespace volume_header;
 constexpr uint16_t kHfsPlusSignature = 0x482b;  // "H+"
 constexpr uint16_t kHfsxSignature = 0x4858;     // "HX"
 
+// Who mounted the volume last. The second one also says that its trees are sound.
+constexpr uint32_t kThisLibrary = 0x564e544c;     // "VNTL"
+constexpr uint32_t kThisLibraryNow = 0x564e5457;  // "VNTW"
+
 enum class Further { kAllowed, kNone };  // extents beyond the eighth
 
 bool IsSoundFork(const uint8_t* record, uint32_t volume_blocks, Further further) {
@@ -23,6 +27,13 @@ bool IsSoundFork(const uint8_t* record, uint32_t volume_blocks, Further further)
   const bool goes_on = extents.extents().size() == ExtentsDescriptorArray::kGroupLength;
   return further == Further::kAllowed && goes_on && total > extents.total() &&
          total <= volume_blocks;
+}
+
+// Whether a system starts from it. Such a volume counts as unmounted all the time.
+bool IsBootable(const VolumeHeader& header) {
+  return std::ranges::any_of(std::initializer_list<size_t>{0, 1, 5}, [&](size_t folder) {
+    return LoadBe<uint32_t>(&header[kFinderInfo + 4 * folder]) != 0;
+  });
 }
 
 }  // namespace
@@ -66,24 +77,34 @@ bool TakeForks(VolumeHeader& copy, const VolumeHeader& header) {
   return true;
 }
 
-void MarkLeftInChange(VolumeHeader& header, uint32_t left_by) {
-  kAttributes.Set(&header[0], kAttributes.Get(&header[0]) | kInconsistent);
-  kLastMountedVersion.Set(&header[0], left_by);
-}
-
-bool HasOldBitmap(const VolumeHeader& header) {
-  return (kAttributes.Get(&header[0]) & kInconsistent) != 0 &&
-         kLastMountedVersion.Get(&header[0]) == kThisLibraryNow;
-}
-
-// Others call a volume unmounted that they have checked, and leave the mark of its changes. This
-// library does not say so of one that a system starts from, while it changes it.
-bool ForbidsWriting(const VolumeHeader& header) {
+VolumeState GetState(const VolumeHeader& header) {
   const uint32_t attributes = kAttributes.Get(&header[0]);
-  if ((attributes & (kHardwareLock | kSoftwareLock)) != 0) return true;
-  const bool is_checked =
-      (attributes & kUnmounted) != 0 && kLastMountedVersion.Get(&header[0]) != kThisLibrary;
-  return (attributes & kInconsistent) != 0 && !is_checked && !HasOldBitmap(header);
+  const uint32_t mounted_by = kLastMountedVersion.Get(&header[0]);
+  const bool is_unmounted = (attributes & kUnmounted) != 0;
+  if ((attributes & kInconsistent) == 0) {
+    return is_unmounted ? VolumeState::kUnmounted : VolumeState::kMounted;
+  }
+  if (mounted_by == kThisLibraryNow) return VolumeState::kOldBitmap;
+  // Others call a volume unmounted that they have checked, and leave the mark of its changes.
+  const bool is_checked = is_unmounted && mounted_by != kThisLibrary;
+  return is_checked ? VolumeState::kUnmounted : VolumeState::kTreesInChange;
+}
+
+void SetState(VolumeHeader& header, VolumeState state) {
+  uint32_t attributes = kAttributes.Get(&header[0]);
+  if (state == VolumeState::kUnmounted) {
+    attributes = (attributes | kUnmounted) & ~kInconsistent;
+  } else {
+    if (!IsBootable(header)) attributes &= ~kUnmounted;
+    if (state != VolumeState::kMounted) attributes |= kInconsistent;
+  }
+  kAttributes.Set(&header[0], attributes);
+  const bool is_sound_now = state == VolumeState::kMounted || state == VolumeState::kOldBitmap;
+  kLastMountedVersion.Set(&header[0], is_sound_now ? kThisLibraryNow : kThisLibrary);
+}
+
+bool IsLocked(const VolumeHeader& header) {
+  return (kAttributes.Get(&header[0]) & (kHardwareLock | kSoftwareLock)) != 0;
 }
 
 }  // namespace hfsplus

@@ -52,11 +52,6 @@ inline constexpr uint32_t kInconsistent = 0x800;
 inline constexpr uint32_t kIdsReused = 0x1000;
 inline constexpr uint32_t kJournaled = 0x2000;
 inline constexpr uint32_t kSoftwareLock = 0x8000;
-
-// Who mounted the volume last: this library, and this library while it has it mounted. Whatever
-// becomes of the latter's volume, its trees are sound; only the bitmap may be behind them.
-inline constexpr uint32_t kThisLibrary = 0x564e544c;
-inline constexpr uint32_t kThisLibraryNow = 0x564e5457;
 }  // namespace volume_header
 
 using VolumeHeader = std::array<uint8_t, volume_header::kSize>;
@@ -72,11 +67,18 @@ bool IsSoundHeader(const VolumeHeader& header, uint32_t sector_size, uint64_t se
 // Has the header's copy lead to the same files of the volume. False when it did so before.
 bool TakeForks(VolumeHeader& copy, const VolumeHeader& header);
 
-// Says that `left_by` left the volume in the middle of changes, should nobody end them.
-void MarkLeftInChange(VolumeHeader& header, uint32_t left_by);
-// Whether the bitmap of used blocks may be behind the trees, which are sound.
-bool HasOldBitmap(const VolumeHeader& header);
-// Whether nobody may write: it is locked, or was left in the middle of changes to the trees.
-bool ForbidsWriting(const VolumeHeader& header);
+// What whoever mounts a volume next can rely on, also when a host was killed.
+enum class VolumeState {
+  kUnmounted,      // all is sound
+  kMounted,        // all is sound, once the journal was replayed
+  kOldBitmap,      // the trees are sound; the bitmap of used blocks may be behind them
+  kTreesInChange,  // the trees may be unsound, so nobody may write before a repair
+};
+VolumeState GetState(const VolumeHeader& header);
+// kMounted leaves a volume with an old bitmap in that state.
+void SetState(VolumeHeader& header, VolumeState state);
+
+// Whether somebody has forbidden to write, whatever the state.
+bool IsLocked(const VolumeHeader& header);
 
 }  // namespace hfsplus

@@ -179,6 +179,26 @@ TEST(HfsPlusDamage, AFileThatWasJustCutKeepsItsBeginning) {
   }
 }
 
+// A lock says nothing about the volume's state.
+TEST(HfsPlusDamage, ADamagedFileOfALockedVolumeIsNotShortened) {
+  fixtures::HfsPlusVolume volume(kSize);
+  {
+    const auto driver = volume.Mount();
+    driver->metadata().Change([&] {
+      auto file = driver->catalog().CreateFile(hfsplus::kRootFolderId, u"file");
+      uint8_t* const fork = file.data() + hfsplus::catalog_record::kDataFork;
+      hfsplus::fork::kLogicalSize.Set(fork, 5000);  // and no blocks
+      driver->catalog().Store(file);
+    });
+  }
+  Bytes header = volume.disk().Read(2, 1);
+  hfsplus::volume_header::kAttributes.Set(&header[0], 0x8100);
+  volume.disk().Write(2, header);
+  EXPECT_EQ(
+      fixtures::CodeOf([&] { volume.Mount()->GetDirectoryObject(0)->OpenFileByName(u"file"); }),
+      file_errors::kFileCorrupted.code);
+}
+
 TEST(HfsPlusDamage, ARenamedFolderKeepsWhatIsInIt) {
   fixtures::HfsPlusVolume volume(1 << 20, "--block 512 --node 512 --clump 4096");
   const auto name = [](int i) { return std::u16string(1 + i * 7 % 40, u'a' + i); };

@@ -461,7 +461,7 @@ TEST(HfsPlusDriver, AVolumeThatIsOnlyReadStaysAsItIs) {
   const std::vector<uint8_t> header = volume.disk().Read(2, 1);
   namespace field = hfsplus::volume_header;
   std::vector<uint8_t> changed = header;
-  field::kLastMountedVersion.Set(&changed[0], field::kThisLibrary);
+  field::kLastMountedVersion.Set(&changed[0], 0x564e544c);
   for (const uint32_t attributes : {0x8100, 0x180, 0x800, 0x900}) {
     field::kAttributes.Set(&changed[0], attributes);
     volume.disk().Write(2, changed);
