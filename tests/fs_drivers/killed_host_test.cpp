@@ -106,6 +106,7 @@ const std::string kStories[] = {
     "create one 2000",
     "append one 300",
     "append F/two 9000",
+    "delete F/two; append one 50; cut one 9000",
     "cut F/two 100",
     "delete one",
     "delete F/two",

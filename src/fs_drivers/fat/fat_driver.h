@@ -79,6 +79,7 @@ class FATDriver final : public FileSystemDriverWindows {
  private:
   std::shared_ptr<DirectoryObject> OpenObject(uint64_t id) override;
   void Commit() override;
+  void PrepareChange() override { LeaveFirstStep(); }  // to the contents of files
   void StoreBlocks(uint64_t first, std::span<const uint8_t> bytes) override;
 
   void ForgetUndone();
