@@ -110,6 +110,7 @@ const std::string kStories[] = {
     "cut F/two 100",
     "delete one",
     "delete F/two",
+    "folder M; folder M/N; create M/N/new 100; flush; move M/N N; remove M",
     "move one uno",
     "move one F/one",
     "move F/two two",
@@ -360,9 +361,13 @@ class KilledHost : public testing::TestWithParam<Volume> {
     EXPECT_TRUE(root) << "cannot be mounted";
     if (!root) return all;
     Explore(*root, states, "", {0}, all);
-    std::set<int> seen;
+    std::set<int> seen, folders;
     const bool adds_zeros = GetParam().system.adds_zeros;
     for (const Found& found : all) {
+      // Who empties one of two would empty both.
+      EXPECT_TRUE(found.kind != Kind::kFolder || found.nodes.size() != 1 ||
+                  folders.insert(*found.nodes.begin()).second)
+          << found.path << " is another folder, too";
       bool is_whole = found.kind != Kind::kFile;
       for (const int node : found.nodes) {
         if (!is_whole && !MayHold(states, node, found.bytes, adds_zeros)) continue;

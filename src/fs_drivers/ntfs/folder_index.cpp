@@ -5,6 +5,7 @@
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
+#include "fs_drivers/ntfs/folder_moves.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/file_name.h"
@@ -67,6 +68,10 @@ IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
 
 void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {
   std::vector<uint8_t> entry(RoundUp(index_entry::kKey + value.size(), 8));
+  const std::optional<IndexCursor> present = Find(NameOf(value.data()));
+  if (present && IsLeftOver(driver_, *present)) {
+    FinishMove(driver_, *driver_.GetFileRecord(present->reference()));
+  }
   index_entry::kReference.Set(entry.data(), reference);
   index_entry::kLength.Set(entry.data(), entry.size());
   index_entry::kKeyLength.Set(entry.data(), value.size());

@@ -4,6 +4,7 @@
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/backup_object.h"
+#include "fs_drivers/ntfs/folder_moves.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/ntfs_file.h"
 #include "fs_drivers/ntfs/ntfs_iterator.h"
@@ -27,22 +28,6 @@ bool IsShort(const BaseFileRecord::FileName& name) {
   return file_name::kNamespace.Get(name.data()) == file_name::kDos;
 }
 
-// A name in each folder is a link, and so is every further one that has no short partner.
-size_t CountLinks(BaseFileRecord& record) {
-  size_t links = 0;
-  std::vector<uint64_t> folders;
-  for (const BaseFileRecord::FileName& name : record.FileNames()) {
-    const uint64_t parent = file_name::kParent.Get(name.data());
-    if (file_name::kNamespace.Get(name.data()) == file_name::kPosix) {
-      ++links;
-    } else if (std::ranges::find(folders, parent) == folders.end()) {
-      folders.push_back(parent);
-      ++links;
-    }
-  }
-  return links;
-}
-
 }  // namespace
 
 NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id,
@@ -56,7 +41,8 @@ NTFSDirectory::Entry NTFSDirectory::FindEntry(std::u16string_view name) {
   if (!found) Fail(Here(), file_errors::kNotFound);
   const std::span<const uint8_t> value = found->key();
   if (driver_.IsHidden(RecordNumber(found->reference()),
-                       RecordNumber(file_name::kParent.Get(value.data())))) {
+                       RecordNumber(file_name::kParent.Get(value.data()))) ||
+      IsLeftOver(driver_, *found)) {
     Fail(Here(), file_errors::kNotFound);
   }
   const bool is_directory = file_name::kAttributes.Get(value.data()) & file_name::kDirectory;
@@ -168,13 +154,19 @@ void NTFSDirectory::DeleteFile(std::u16string_view name) {
 void NTFSDirectory::DeleteDirectory(std::u16string_view name) {
   const Entry entry = FindToChange(name);
   if (!entry.is_directory) Fail(Here(), file_errors::kDeleteFailed);
-  {
-    const auto record = driver_.GetFileRecord(entry.reference);
-    if (CountLinks(*record) < 2 && FolderIndex(driver_, record).First().valid()) {
-      Fail(Here(), file_errors::kDeleteFailed);
+  driver_.Change([&] {
+    {
+      const auto record = driver_.GetFileRecord(entry.reference);
+      FinishMove(driver_, *record);
+      FolderIndex entries(driver_, record);
+      IndexCursor left = entries.First();
+      for (; left.valid() && IsLeftOver(driver_, left); left = entries.First()) {
+        FinishMove(driver_, *driver_.GetFileRecord(left.reference()));
+      }
+      if (left.valid()) Fail(Here(), file_errors::kDeleteFailed);
     }
-  }
-  driver_.Change([&] { RemoveName(entry); });
+    RemoveName(entry);
+  });
 }
 
 std::vector<uint8_t> NTFSDirectory::Renamed(const Entry& entry, std::u16string_view name,
@@ -191,10 +183,16 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   FolderIndex& folder = static_cast<NTFSDirectory&>(target).entries_;
   const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
   driver_.Change([&] {
-    driver_.GetFileRecord(entry.reference)->AddFileName(value);
+    const auto record = driver_.GetFileRecord(entry.reference);
+    if (entry.is_directory) FinishMove(driver_, *record);
+    record->AddFileName(value);
     driver_.KeepOrder();
+    // Of a folder's two names, any may count: so those of the folders that they are in come before
+    // and go after.
+    if (entry.is_directory) driver_.StoreSteps();
     folder.Add(entry.reference, value);
     RemoveName(entry);
+    if (entry.is_directory) driver_.StoreSteps();
   });
 }
 

@@ -1,6 +1,7 @@
 #include "fs_drivers/ntfs/ntfs_iterator.h"
 
 #include "fs_drivers/failure.h"
+#include "fs_drivers/ntfs/folder_moves.h"
 #include "fs_drivers/ntfs/ntfs_directory.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/reparse_point.h"
@@ -10,11 +11,12 @@
 
 namespace ntfs {
 
-bool NTFSIterator::IsShown(const NTFSDriver& driver, const IndexCursor& entry) {
+bool NTFSIterator::IsShown(NTFSDriver& driver, const IndexCursor& entry) {
   const uint64_t record = RecordNumber(entry.reference());
   const uint64_t parent = RecordNumber(file_name::kParent.Get(entry.key().data()));
   return !driver.IsRecordFiltered(record) && !NTFSDriver::IsSystemFile(record, parent) &&
-         file_name::kNamespace.Get(entry.key().data()) != file_name::kDos;
+         file_name::kNamespace.Get(entry.key().data()) != file_name::kDos &&
+         !IsLeftOver(driver, entry);
 }
 
 NTFSIterator::NTFSIterator(NTFSDriver& driver, std::shared_ptr<NTFSDirectory> directory,

@@ -18,7 +18,7 @@ class NTFSIterator final : public FileSystemDriver::IteratorObject {
  public:
   // `entry` is valid. Throws "not found" for one that is not shown.
   NTFSIterator(NTFSDriver& driver, std::shared_ptr<NTFSDirectory> directory, IndexCursor entry);
-  static bool IsShown(const NTFSDriver& driver, const IndexCursor& entry);
+  static bool IsShown(NTFSDriver& driver, const IndexCursor& entry);
 
   bool Next() override;
 
