@@ -149,11 +149,8 @@ void ExtfsDriver::CheckFigures() const {
   RequireSound(
       std::max(geometry_.descriptor_blocks, geometry_.InodeTableBlocks() + 4) < smallest_group,
       Here());
-  RequireSound(superblock_.Get(superblock::kFreeInodes) <=
-                       geometry_.InodeCount() - geometry_.reserved_inodes &&
-                   superblock_.Get(superblock::kFreeBlocks) < geometry_.block_count &&
-                   superblock_.Get(superblock::kReservedBlocks) < geometry_.block_count,
-               Here());
+  // What is free, the groups tell: the superblock's sums are wrong after many a crash.
+  RequireSound(superblock_.Get(superblock::kReservedBlocks) < geometry_.block_count, Here());
   RequireSound(superblock_.Has(ext::kResizeInode) ||
                    superblock_.Get(superblock::kReservedDescriptorBlocks) == 0,
                Here());

@@ -230,6 +230,16 @@ TEST(ExtDriver, AnUnfinishedMoveThatCannotBeReadForbidsChanges) {
   }
 }
 
+// As another system leaves them when it goes on after a crash.
+TEST(ExtDriver, WrongSumsOfWhatIsFreeAreMended) {
+  ExtVolume volume(1 << 20, "-t ext2");
+  ASSERT_TRUE(
+      volume.image().Run("debugfs -w -R 'ssv free_inodes_count 0xfffffffe' $img && "
+                         "debugfs -w -R 'ssv free_blocks_count 0xfffffffe' $img"));
+  volume.Mount()->OpenRootDirectory()->create_dir(u"folder", nullptr);
+  volume.Check();
+}
+
 TEST(ExtDriver, AVolumeThatItDoesNotLeaveInOrderWillBeChecked) {
   ExtVolume volume(1 << 20, "-t ext2 -b 1024 -N 64");
   const auto change = [&](bool to_the_end) {
