@@ -131,6 +131,7 @@ const std::string kStories[] = {
     "hide one",
     "move one uno; create one 0; hide G",
     "crowd F/" + kLongName + " 4 0",
+    "crowd F/not-so-long-name- 12 0; flush; thin F/not-so-long-name- 12; "
     "crowd F/not-so-long-name- 12 0; flush; thin F/not-so-long-name- 12",
     "create new 20480; flush; append new 300; create new 900",
     "cut one 100; flush; folder M; flush; create M/new 900; flush; delete F/two",

@@ -73,7 +73,8 @@ uint32_t AllocationFile::Reserve() const {
 }
 
 void AllocationFile::FillReserve() {
-  for (const uint32_t node_size : {8192, 4096}) {  // as nearly all trees have them
+  // In long pieces, as far as there are such.
+  for (const uint32_t node_size : {8192u, 4096u, metadata_.smallest_node()}) {
     const uint32_t granule = std::max(node_size / metadata_.block_size(), 1u);
     while (reserve_.total() + granule <= Reserve()) {
       const uint32_t more = (Reserve() - reserve_.total()) / granule * granule;

@@ -46,6 +46,10 @@ HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volum
     attributes_file_.CompleteExtents();
     attributes_.emplace(*this, attributes_file_);
   }
+  smallest_node_ = TreeFile(extents_file_).node_size();
+  for (SpecialFile* file : {&catalog_file_, &attributes_file_}) {
+    if (!file->empty()) smallest_node_ = std::min(smallest_node_, TreeFile(*file).node_size());
+  }
 }
 
 ExtentsDescriptorArray HFSPlusMetadata::ReadFork(const uint8_t* record, uint32_t file_id,

@@ -33,6 +33,9 @@ class HFSPlusMetadata {
   uint32_t block_size() const { return volume_header::kBlockSize.Get(&header[0]); }
   uint32_t total_blocks() const { return volume_header::kTotalBlocks.Get(&header[0]); }
 
+  // Of the trees; in bytes.
+  uint32_t smallest_node() const { return smallest_node_; }
+
   // Whoever wrote to the volume before this driver did not come to an end, so that its trees may
   // be unsound.
   bool was_left_in_change() const { return was_left_in_change_; }
@@ -124,6 +127,7 @@ class HFSPlusMetadata {
   AllocationFile allocation_;
   std::optional<CatalogFile> catalog_;
   std::optional<AttributesFile> attributes_;
+  uint32_t smallest_node_;
 };
 
 }  // namespace hfsplus
