@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <utility>
 
 #include "fs_drivers/failure.h"
@@ -12,7 +11,8 @@ namespace {
 
 void AddBits(std::span<const uint8_t> bits, std::vector<uint8_t>& to) {
   to.resize(bits.size());
-  std::ranges::transform(to, bits, to.begin(), std::bit_or());
+  uint8_t* const bytes = to.data();
+  for (size_t i = 0; i < bits.size(); ++i) bytes[i] |= bits[i];
 }
 
 }  // namespace

@@ -68,14 +68,18 @@ IndexCursor FolderIndex::Find(std::u16string_view name, uint64_t reference) {
 
 void FolderIndex::Add(uint64_t reference, std::span<const uint8_t> value) {
   std::vector<uint8_t> entry(RoundUp(index_entry::kKey + value.size(), 8));
-  const std::optional<IndexCursor> present = Find(NameOf(value.data()));
-  if (present && IsLeftOver(driver_, *present)) {
-    FinishMove(driver_, *driver_.GetFileRecord(present->reference()));
-  }
   index_entry::kReference.Set(entry.data(), reference);
   index_entry::kLength.Set(entry.data(), entry.size());
   index_entry::kKeyLength.Set(entry.data(), value.size());
   std::ranges::copy(value, entry.begin() + index_entry::kKey);
+  try {
+    return index().Insert(entry);
+  } catch (const Common::Error& error) {
+    if (!error.Is(file_errors::kAlreadyExists)) throw;
+    const std::optional<IndexCursor> present = Find(NameOf(value.data()));
+    if (!present || !IsLeftOver(driver_, *present)) throw;
+    FinishMove(driver_, *driver_.GetFileRecord(present->reference()));
+  }
   index().Insert(std::move(entry));
 }
 

@@ -196,11 +196,12 @@ Index::Node Index::EmptyRecord(uint64_t vcn) const {
 
 void Index::Insert(Bytes entry) {
   const std::span<const uint8_t> key = IndexEntry(entry.data()).key();
-  const IndexCursor same = Find(key);
+  IndexCursor place = Descend(key), same = place;
+  same.LeaveEnds();
   if (same.valid() && order_(same.key(), key) == 0) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
-  InsertAt(Descend(key).path_, std::move(entry));
+  InsertAt(std::move(place.path_), std::move(entry));
 }
 
 // Entries have moved between nodes, and later changes of one node rely on all being on the device.
