@@ -51,8 +51,9 @@ void ChangeLog::Undo() noexcept {
     // None is read anew before the device has back what it held. Of a map, it may have more.
     block.dirty = before.dirty || block.is_allocation_map || !undone_writes_.empty();
     block.units_marked = false;
-    block.awaited = before.awaited;
-    block.turn = before.turn;
+    // Of a clean block, they are from its last life.
+    block.awaited = before.dirty && before.awaited;
+    block.turn = before.dirty ? before.turn : 0;
     block.last_change = before.last_change;
   }
   changes_.pop_back();

@@ -130,7 +130,7 @@ const std::string kStories[] = {
     "point L F/two",
     "hide one",
     "move one uno; create one 0; hide G",
-    "crowd F/" + kLongName + " 4 0",
+    "crowd F/" + kLongName + " 4 0; append F/two 9000",
     "crowd F/not-so-long-name- 12 0; flush; thin F/not-so-long-name- 12; "
     "crowd F/not-so-long-name- 12 0; flush; thin F/not-so-long-name- 12",
     "create new 20480; flush; append new 300; create new 900",
