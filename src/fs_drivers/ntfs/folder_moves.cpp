@@ -15,10 +15,6 @@ namespace {
 
 using FileName = BaseFileRecord::FileName;
 
-bool IsShort(std::span<const uint8_t> name) {
-  return file_name::kNamespace.Get(name.data()) == file_name::kDos;
-}
-
 // Where a name is: stays the same as long as it does.
 std::pair<uint64_t, std::u16string> PlaceOf(std::span<const uint8_t> name) {
   return {file_name::kParent.Get(name.data()), NameOf(name.data())};
@@ -26,7 +22,7 @@ std::pair<uint64_t, std::u16string> PlaceOf(std::span<const uint8_t> name) {
 
 // A short name belongs to the long one beside it.
 bool AreOneName(std::span<const uint8_t> counting, std::span<const uint8_t> other) {
-  if (!IsShort(other)) return PlaceOf(counting) == PlaceOf(other);
+  if (!IsShortName(other)) return PlaceOf(counting) == PlaceOf(other);
   return file_name::kParent.Get(counting.data()) == file_name::kParent.Get(other.data()) &&
          file_name::kNamespace.Get(counting.data()) == file_name::kWin32;
 }
@@ -50,7 +46,7 @@ bool LeadsFromRoot(NTFSDriver& driver, FileName name, uint64_t folder) {
     folder = file_name::kParent.Get(name.data());
     if (RecordNumber(folder) == system_record::kRoot) return true;
     for (const FileName& each : driver.GetFileRecord(folder)->FileNames()) {
-      if (!IsShort(each) && HasEntry(driver, each, folder)) name = each;
+      if (!IsShortName(each) && HasEntry(driver, each, folder)) name = each;
     }
   }
   return false;
@@ -59,7 +55,7 @@ bool LeadsFromRoot(NTFSDriver& driver, FileName name, uint64_t folder) {
 // Nothing for a folder that has only one, or none that leads to it.
 std::optional<FileName> FindCountingName(NTFSDriver& driver, BaseFileRecord& folder,
                                          std::vector<FileName> names) {
-  std::erase_if(names, IsShort);
+  std::erase_if(names, IsShortName);
   if (names.size() < 2) return std::nullopt;
   std::ranges::sort(names, {}, PlaceOf);
   const auto found = std::ranges::find_if(

@@ -24,10 +24,6 @@ bool ArePair(const uint8_t* a, const uint8_t* b) {
           (first == file_name::kDos && second == file_name::kWin32));
 }
 
-bool IsShort(const BaseFileRecord::FileName& name) {
-  return file_name::kNamespace.Get(name.data()) == file_name::kDos;
-}
-
 }  // namespace
 
 NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id,
@@ -135,7 +131,7 @@ void NTFSDirectory::RemoveName(const Entry& entry) {
   // The others may be as new as the folders that lead to them.
   if (record->LinkCount() > removed.size()) driver_.StoreSteps();
   // The short one first: nobody would see it alone.
-  std::ranges::sort(removed, std::greater(), IsShort);
+  std::ranges::sort(removed, std::greater(), IsShortName);
   for (const BaseFileRecord::FileName& name : removed) {
     entries_.Remove(name, entry.reference);
     driver_.KeepOrder();

@@ -15,8 +15,7 @@ bool NTFSIterator::IsShown(NTFSDriver& driver, const IndexCursor& entry) {
   const uint64_t record = RecordNumber(entry.reference());
   const uint64_t parent = RecordNumber(file_name::kParent.Get(entry.key().data()));
   return !driver.IsRecordFiltered(record) && !NTFSDriver::IsSystemFile(record, parent) &&
-         file_name::kNamespace.Get(entry.key().data()) != file_name::kDos &&
-         !IsLeftOver(driver, entry);
+         !IsShortName(entry.key()) && !IsLeftOver(driver, entry);
 }
 
 NTFSIterator::NTFSIterator(NTFSDriver& driver, std::shared_ptr<NTFSDirectory> directory,
@@ -115,7 +114,7 @@ std::u16string_view NTFSIterator::GetShortName() {
   try {
     for (const BaseFileRecord::FileName& name : driver_.GetFileRecord(reference_)->FileNames()) {
       if (file_name::kParent.Get(name.data()) == file_name::kParent.Get(value) &&
-          file_name::kNamespace.Get(name.data()) == file_name::kDos) {
+          IsShortName(name)) {
         directory_->entries().Find(NameOf(name.data()), reference_);
         short_name_ = NameOf(name.data());
       }
@@ -135,7 +134,7 @@ uint32_t NTFSIterator::GetLinkCount() {
   Value();
   uint32_t links = 0;
   for (const BaseFileRecord::FileName& name : driver_.GetFileRecord(reference_)->FileNames()) {
-    links += file_name::kNamespace.Get(name.data()) != file_name::kDos;
+    links += !IsShortName(name);
   }
   return links;
 }

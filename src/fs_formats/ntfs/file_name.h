@@ -50,6 +50,11 @@ inline bool IsSoundFileName(std::span<const uint8_t> value) {
          value.size() >= file_name::kName + 2 * size_t{file_name::kLength.Get(value.data())};
 }
 
+// Whether it is the second, short name beside a long one.
+inline bool IsShortName(std::span<const uint8_t> value) {
+  return file_name::kNamespace.Get(value.data()) == file_name::kDos;
+}
+
 inline std::u16string NameOf(const uint8_t* value) {
   std::u16string name(file_name::kLength.Get(value), u'\0');
   std::memcpy(name.data(), value + file_name::kName, 2 * name.size());
