@@ -88,23 +88,20 @@ TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
   }
 }
 
-// Else a small index could claim any amount of memory.
-TEST(ChunkMap, PartitionsHaveNoMoreChunksThanTheirSectorsFill) {
-  const auto load = [](uint64_t file_system_sectors, uint64_t sectors, bool is_last_empty) {
-    std::string table = "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00  05 05 00 00 00 00 00 00";
-    if (is_last_empty) table.replace(table.find("05 05"), 5, "05 00");
-    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, 2}}, table.c_str());
+// Without a limit, a small index could claim any amount of memory.
+TEST(ChunkMap, PartitionsMayHaveSomeSpareEntries) {
+  const auto load = [](uint64_t entries) {
+    std::string table;
+    for (uint64_t i = 0; i < 12 * entries; ++i) table += "00 ";
+    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, entries}}, table.c_str());
     PartitionInfo info;
-    info.file_system_sectors = file_system_sectors;
-    info.sector_count = sectors;
+    info.file_system_sectors = 5;
+    info.sector_count = 6;  // two chunks
     return LoadSequentialChunkMap(index, info).chunks.size();
   };
-  EXPECT_EQ(load(6, 6, false), 2u);
-  EXPECT_EQ(load(1000, 1000, false), 2u);
-  EXPECT_EQ(CodeOf([&] { load(5, 5, true); }), kCorrupt);
-  // Behind a file system that does not fill its partition there may be entries, but no data.
-  EXPECT_EQ(load(5, 6, true), 1u);
-  EXPECT_EQ(CodeOf([&] { load(5, 6, false); }), kCorrupt);
+  EXPECT_EQ(load(1), 1u);
+  EXPECT_EQ(load(2 + 1024), 2u + 1024);
+  EXPECT_EQ(CodeOf([&] { load(2 + 1025); }), kCorrupt);
 }
 
 TEST(ChunkMap, ExtraFilesTellTheSizeOfAChunk) {

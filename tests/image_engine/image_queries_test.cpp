@@ -121,6 +121,40 @@ TEST(ImageQueries, LookIntoFileSystems) {
   EXPECT_TRUE(image->PrefetchPartitionMetadata(std::array{0u}));
 }
 
+// A backup may have taken all sectors, and an analysis is the first to find where the file system
+// ends.
+TEST(ImageQueries, PartitionsMayGoOnBehindTheirFileSystems) {
+  using mounted_images::Fat;
+  const ChunkGeometry geometry(512, 1, 24, 0);
+  Bytes sectors = Fat().repaired;
+  sectors.resize(sectors.size() + 3 * geometry.chunk_bytes(), 7);
+  ImageMaker maker;
+  for (const bool random_access : {false, true}) {
+    PartitionItem& item = random_access ? maker.AddRandomAccess(geometry, sectors)
+                                        : maker.AddSequential(geometry, sectors);
+    item.info = Fat().info;
+    item.info.valid = false;
+    item.info.file_system_sectors = item.info.sector_count = sectors.size() / 512;
+    if (!random_access) AddDigests(maker, item, geometry, sectors);
+  }
+  const auto image = OpenImage(maker.Finish());
+  for (const uint32_t item : {1, 2}) {
+    SCOPED_TRACE(item);
+    PartitionInfo info;
+    ASSERT_FALSE(image->AnalyzePartitionItem(item, info));
+    ASSERT_EQ(info.file_system_sectors, Fat().info.file_system_sectors);
+    std::unique_ptr<VirtualPartitionImage> disk;
+    EXPECT_FALSE(image->OpenPartitionDisk(item, disk));
+
+    fixtures::RecordingDisk target(info.file_system_sectors);
+    PartitionInfo place;
+    PartitionInfoFromSnapshotDrive(place, &target);
+    EXPECT_FALSE(image->RestorePartitionSectors(item, place, {}));
+    EXPECT_TRUE(target.Read(0, info.file_system_sectors) == Fat().repaired);
+  }
+  EXPECT_FALSE(image->CheckArchive({}));
+}
+
 TEST(SnapshotEmulation, OnlyReads) {
   fixtures::RecordingDisk disk(10);
   disk.Write(9, Bytes(512, 4));

@@ -366,6 +366,32 @@ TEST(RandomAccessStreamTest, RefusesTablesThatDoNotFit) {
             resizer_errors::kCorruptArchive.code);
 }
 
+// As others may make them, and as a partition has it of which less turned out to be in use.
+TEST(RandomAccessStreamTest, TakesATableForMoreSectors) {
+  Archive archive;
+  Mounter mounter(archive, kNoBlock, false);
+  auto stream = RandomAccessStream::Create(mounter.Source(kSectors),
+                                           ChunkGeometry(kSectorSize, 1, 2, 0), mounter.writing);
+  Common::Error status;
+  for (const uint64_t sector : {uint64_t{5}, kSectors / 2 - 1}) {
+    Bytes data(kSectorSize, static_cast<uint8_t>(sector));
+    stream->Io(status, IoOperation::kWrite, sector, data.data(), 1);
+    ASSERT_FALSE(status);
+    stream->Io(status, IoOperation::kCommit, 0, nullptr, 0);
+    ASSERT_FALSE(status);
+    ChunkIndex index = ReadChunkIndex(archive, stream->header_range());
+    stream =
+        RandomAccessStream::Reopen(mounter.Source(kSectors / 2), index.header, mounter.writing);
+  }
+  for (const uint64_t sector : {uint64_t{5}, kSectors / 2 - 1}) {
+    Bytes read(kSectorSize);
+    stream->Io(status, IoOperation::kRead, sector, read.data(), 1);
+    ASSERT_FALSE(status);
+    EXPECT_EQ(read, Bytes(kSectorSize, static_cast<uint8_t>(sector)));
+  }
+  EXPECT_EQ(CodeOf([&] { stream->CheckLayout(); }), 0u);
+}
+
 // The tree has places behind the last chunk's slots, which are no whole number of chunks.
 TEST(RandomAccessStreamTest, HasASoundLayoutWhateverTheSize) {
   constexpr uint64_t kTreeChunks = 127 * 127 / 4;

@@ -26,8 +26,7 @@ RandomAccessStream::RandomAccessStream(const Source& source, const RandomAccessH
       buffer_(header.geometry) {
   SetLayout(header.geometry, source.sectors.stored);
   // Fewer chunks would leave the partition's end out, as if nothing were stored there.
-  const uint64_t needed = header.geometry.ChunkCount(source.sectors.stored);
-  if (header.chunk_count < needed || (writing && header.chunk_count != needed)) {
+  if (header.chunk_count < header.geometry.ChunkCount(source.sectors.stored)) {
     throw CorruptImage(Here());
   }
   if (writing && writing->preserve) storage_.Preserve();
@@ -111,7 +110,8 @@ void RandomAccessStream::BeginPointInTime(const Writing& writing) {
 
 void RandomAccessStream::SetSequentialChunks(const std::vector<ChunkEntry>& entries) {
   SlotTreeFiller slots(tree_);
-  for (uint64_t chunk = 0; chunk < entries.size(); ++chunk) {
+  const uint64_t count = std::min<uint64_t>(entries.size(), header_.chunk_count);
+  for (uint64_t chunk = 0; chunk < count; ++chunk) {
     const auto [position, size] = entries[chunk];
     if (size == 0) continue;
     const uint64_t first = chunk * header_.slots_per_chunk;
@@ -231,13 +231,6 @@ void RandomAccessStream::Flush() {
 }
 
 // --- Stored chunks -------------------------------------------------------------------------------
-
-void RandomAccessStream::CheckLayout(const CancelFlag* cancel) {
-  if (header_.chunk_count != chunk_geometry().ChunkCount(LastSector() + 1)) {
-    throw CorruptImage(Here());
-  }
-  chunks_.CheckSlots(cancel);
-}
 
 uint32_t RandomAccessStream::GetChunkStoredSize(uint64_t chunk) { return chunks_.GetSize(chunk); }
 

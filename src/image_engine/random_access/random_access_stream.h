@@ -81,9 +81,8 @@ class RandomAccessStream final : public ImageStream {
   uint32_t GetCompressionId() const override { return header_.compression; }
   bool IsChunkStored(uint64_t chunk) override { return chunks_.IsStored(chunk); }
   uint64_t FindStoredChunk(uint64_t chunk) override { return chunks_.FindStored(chunk); }
-  // Throws CorruptImage when the header does not fit the partition or the slots. Reading alone does
-  // not notice.
-  void CheckLayout(const CancelFlag* cancel = nullptr);
+  // Throws CorruptImage when the header does not fit the slots. Reading alone does not notice.
+  void CheckLayout(const CancelFlag* cancel = nullptr) { chunks_.CheckSlots(cancel); }
   uint32_t GetChunkStoredSize(uint64_t chunk) override;
   uint64_t GetChunkPosition(uint64_t chunk) override;
   // Of a chunk that lies whole in the image's stream, not in blocks; else without length.

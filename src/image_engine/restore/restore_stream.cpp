@@ -170,9 +170,10 @@ class DecompressWorker : public JobQueue::Thread {
 
 // In the order in which the archive is read from front to back.
 std::vector<uint64_t> ChooseChunks(ImageStream& stream, const Bitmap& skipped) {
+  const uint64_t end = stream.chunk_geometry().ChunkCount(SectorCount(stream));
   std::vector<std::pair<uint64_t, uint64_t>> places;  // position, chunk
   stream.ForEachStoredChunk([&](uint64_t chunk) {
-    if (skipped.Contains(chunk)) return;
+    if (chunk >= end || skipped.Contains(chunk)) return;
     places.emplace_back(stream.GetChunkPosition(chunk), chunk);
   });
   std::ranges::sort(places);

@@ -11,6 +11,8 @@ namespace resizer {
 
 namespace {
 
+constexpr uint64_t kMostSpareEntries = 1024;
+
 uint64_t ReadEntryCount(StoreReader& header) {
   return header.ReadNumber<uint64_t>(index_records::kEntryCount).value_or(0);
 }
@@ -42,12 +44,8 @@ SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSect
   header.CheckAllRead();
   geometry.CheckSectorCount(sectors.stored);
   geometry.CheckSectorCount(sectors.all);
-  if (count > geometry.ChunkCount(sectors.all)) throw CorruptImage(Here());
-  std::vector<ChunkEntry> chunks = DecodeChunkTable(index.table, count, compression);
-  for (; chunks.size() > geometry.ChunkCount(sectors.stored); chunks.pop_back()) {
-    if (chunks.back().size != 0) throw CorruptImage(Here());
-  }
-  return {geometry, compression, deduplicated, std::move(chunks)};
+  if (count > geometry.ChunkCount(sectors.all) + kMostSpareEntries) throw CorruptImage(Here());
+  return {geometry, compression, deduplicated, DecodeChunkTable(index.table, count, compression)};
 }
 
 DiskChunkMap LoadDiskChunkMap(ChunkIndex& index) {

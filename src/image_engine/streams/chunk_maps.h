@@ -31,7 +31,8 @@ struct SequentialChunkMap {  // of a partition
   bool deduplicated;               // decompressed chunks must go through a DeduplicationResolver
   std::vector<ChunkEntry> chunks;  // those behind are not stored
 };
-// An index may go on behind the file system, with empty entries, but not behind the partition: a
+// An index may go on behind the file system, when a backup took all sectors, and a little behind
+// the partition, with spare entries. One that goes on for long is corrupt before it is unpacked: a
 // small one can claim more than memory holds.
 SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSectors& sectors);
 
