@@ -106,6 +106,28 @@ TEST(Consolidation, KeepsEachChosenPointWhole) {
   }
 }
 
+// As a mounter leaves one that it added and nobody opened.
+TEST(Consolidation, TakesPartitionsWithoutData) {
+  PartitionInfo info;
+  info.sector_size = kSector;
+  info.sector_count = info.file_system_sectors = 100;
+  auto file = std::make_unique<Archive>();
+  Archive& stored = *file;
+  std::unique_ptr<BackupImageMounter> mounter;
+  ASSERT_FALSE(CreateBackupImageMounter(std::move(file), mounter));
+  ASSERT_FALSE(mounter->AddPartitionItem(info, {}));
+  ASSERT_FALSE(mounter->Commit());
+
+  Target target;
+  ASSERT_FALSE(target.Clone(*OpenImage(stored.bytes()), {0}));
+  const auto copy = OpenImage(target.file.bytes());
+  ASSERT_EQ(copy->GetItemCount(), 2u);
+  PartitionInfo copied;
+  PartitionDescriptor descriptor;
+  ASSERT_FALSE(copy->GetPartition(1, copied, descriptor));
+  EXPECT_EQ(copied.sector_count, 100u);
+}
+
 TEST(Consolidation, WritesIntoProtectedImagesAndFromThem) {
   EncryptionKeyBlob key;
   Bytes protection_info;

@@ -89,11 +89,11 @@ class PointCloner {
     }
   }
 
+  // Nothing for an item without chunks.
   std::unique_ptr<ImageStream> OpenPartition(const PartitionItem& partition) const {
+    if (partition.ranges[PartitionItem::kChunkIndex].length == 0) return nullptr;
     return OpenImageStream(source_.stream, source_.blocks, partition, source_.resolver);
   }
-
-  // Nothing for an item without chunks.
   std::optional<DiskChunkMap> LoadMap(const DiskItem& disk) const {
     if (disk.chunk_index.length == 0) return std::nullopt;
     ChunkIndex index = ReadChunkIndex(source_.stream, disk.chunk_index);
@@ -110,6 +110,7 @@ class PointCloner {
   void PlanItem(uint32_t item) {
     if (const auto* partition = source_.items.Get<PartitionItem>(item)) {
       const auto stream = OpenPartition(*partition);
+      if (!stream) return;
       stream->ForEachStoredChunk([&](uint64_t chunk) {
         copy_.moves().Add(stream->GetChunkPosition(chunk), stream->GetChunkStoredSize(chunk));
       });
@@ -206,19 +207,21 @@ class PointCloner {
   // One that could be rewritten becomes one that is only read.
   PartitionItem ClonePartition(uint32_t item) {
     const auto& original = *source_.items.Get<PartitionItem>(item);
-    const auto stream = OpenPartition(original);
-    const uint32_t block_size = stream->chunk_geometry().block_bytes();
-    const bool has_references = stream->IsDeduplicated();
-    const bool transforms = transformer_ && transformer_->Begin(block_size, has_references);
-    CopyChunks(original, *stream, transforms);
-
     PartitionItem partition = original;
     uint32_t& source = partition.descriptor.source_item;
     source = FindNewPlace(source);
-    if (source == 0) source = previous_items_.at(item);
-    partition.ranges[PartitionItem::kChunkIndex] = copy_.WriteMetadata(
-        TransformIndex(StoreChunkMap(MakeMap(*stream)), transformer_, block_size, has_references),
-        DataClass::kPartitionIndex);
+    if (source == 0) source = previous_items_[item];
+
+    bool transforms = false;
+    if (const auto stream = OpenPartition(original)) {
+      const uint32_t block_size = stream->chunk_geometry().block_bytes();
+      const bool has_references = stream->IsDeduplicated();
+      transforms = transformer_ && transformer_->Begin(block_size, has_references);
+      CopyChunks(original, *stream, transforms);
+      partition.ranges[PartitionItem::kChunkIndex] = copy_.WriteMetadata(
+          TransformIndex(StoreChunkMap(MakeMap(*stream)), transformer_, block_size, has_references),
+          DataClass::kPartitionIndex);
+    }
     const bool keeps_data = !transforms || !options_.transformer;
     for (size_t i = PartitionItem::kChunkIndex + 1; i < partition.ranges.size(); ++i) {
       const bool still_true = i != PartitionItem::kChunkDigests || keeps_data;
