@@ -135,7 +135,10 @@ std::unique_ptr<BlockRemapDisk> GetExtReplayDisk(const PartitionPlace& place) {
 void SetVolumeLabel(PartitionInfo& info, const ResizeParameters& parameters, bool* modified) {
   ConvertExceptions([&] {
     const Processor processor = OpenSource(info, kAllFiles);
-    WriteOrReport({processor.get()}, modified, [&] { processor->SetVolumeLabel(parameters); });
+    WriteOrReport({processor.get()}, modified, [&] {
+      processor->SetVolumeLabel(parameters);
+      Commit(*processor);
+    });
     info.label = processor->GetInfo().label;
   });
 }

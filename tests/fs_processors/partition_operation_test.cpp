@@ -276,6 +276,16 @@ TEST(CopyPartition, ReportsWhatADeviceCouldNotStore) {
   }
 }
 
+TEST(SetVolumeLabel, ReportsWhatADeviceCouldNotStore) {
+  RecordingDisk disk(80000);
+  PartitionInfo info = Partition(disk, 0, 80000);
+  FormatPartition(info, {.kind = FileSystemKind::kFat16});
+  disk.Fail(IoOperation::kCommit);
+  bool modified = false;
+  EXPECT_THROW(SetVolumeLabel(info, {.set_label = true, .label = u"NEW"}, &modified), WriteError);
+  EXPECT_TRUE(modified);
+}
+
 TEST(DetectProcessor, TriesTheOwnKindThenTheOthers) {
   RecordingDisk disk(1000);
   PartitionInfo info = Partition(disk, 0, 1000);

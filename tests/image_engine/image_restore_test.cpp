@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <map>
 
 #include "encryption/create_protection.h"
@@ -28,6 +29,33 @@ PartitionPlace PlaceAt(RecordingDisk& disk, uint64_t start, uint64_t count) {
   place.start_sector = start;
   place.sector_count = count;
   return place;
+}
+
+Bytes DiskChunk(uint64_t first, uint64_t count) {
+  Bytes units;
+  for (uint64_t sector = first; sector < first + count; ++sector) {
+    Bytes unit(4 + kSector, static_cast<uint8_t>(sector));
+    StoreLe(unit.data(), static_cast<uint32_t>(sector));
+    units.insert(units.end(), unit.begin(), unit.end());
+  }
+  return fixtures::Compress(compression::kZlib, units);
+}
+
+// A disk of so many sectors, of which the chunks hold some; each chunk begins with one of
+// `sectors`.
+DiskItem MakeDisk(ImageMaker& maker, const std::vector<Bytes>& chunks,
+                  const std::vector<uint64_t>& sectors, uint64_t sector_count) {
+  StoreWriter header;
+  header.AddNumber(2, kSector);
+  header.AddNumber(4, uint32_t{8});
+  maker.writer.BeginAppend(maker.file);
+  DiskItem disk;
+  disk.chunk_index = StoreChunks(maker.writer, header, chunks, sectors);
+  disk.descriptor.sector_size = kSector;
+  disk.descriptor.last_sector = sector_count - 1;
+  disk.descriptor.sectors_per_track = 63;
+  disk.descriptor.highest_head = 254;
+  return disk;
 }
 
 TEST(ImageRestore, PartitionsComeBackAsTheyWere) {
@@ -78,6 +106,36 @@ TEST(ImageRestore, PartitionsComeBackAsTheyWere) {
       EXPECT_EQ(image->RestorePartitionSectors(1 + i, PlaceAt(disk, 5, count), {}).Code(),
                 resizer_errors::kWriteFailed.code);
     }
+  }
+}
+
+// A device with a cache tells only at a commit what it could not store.
+TEST(ImageRestore, ReportsWhatADeviceCouldNotStore) {
+  ImageMaker maker;
+  const Bytes sectors(kSector * 160, 7);
+  for (int i = 0; i < 2; ++i) {
+    PartitionInfo& info = maker.AddSequential({kSector, 2, 8, 0}, sectors).info;
+    info.sector_count = info.file_system_sectors;
+  }
+  maker.info.items.AppendItem(ImageItem(MakeDisk(maker, {DiskChunk(3, 8)}, {3}, 160)));
+  const auto image = OpenImage(maker.Finish());
+  RecordingDisk disk(160);
+  PartitionInfo target;
+  static_cast<PartitionPlace&>(target) = PlaceAt(disk, 0, 160);
+  target.file_system_sectors = 160;
+  const std::function<Common::Error()> restores[] = {
+      [&] { return image->RestorePartitionSectors(1, target, {}); },
+      [&] { return image->RestorePartitionChanges(2, 1, target, {}); },
+      [&] { return image->RestorePartitionTo(1, target, {}, nullptr); },
+      [&] { return image->FixupRestoredPartition(1, target, {}); },
+      [&] { return image->CopyDisk(3, disk, {}); },
+  };
+  for (const auto& restore : restores) {
+    SCOPED_TRACE(&restore - restores);
+    disk.Fail(IoOperation::kCommit);
+    EXPECT_EQ(restore().Code(), resizer_errors::kWriteFailed.code);
+    disk.Heal();
+    EXPECT_FALSE(restore());
   }
 }
 
@@ -193,32 +251,14 @@ TEST(ImageRestore, WritesOnlyTheChangesSinceAnOlderItem) {
 
 // --- Disks and files -----------------------------------------------------------------------------
 
-Bytes DiskChunk(uint64_t first, uint64_t count) {
-  Bytes units;
-  for (uint64_t sector = first; sector < first + count; ++sector) {
-    Bytes unit(4 + kSector, static_cast<uint8_t>(sector));
-    StoreLe(unit.data(), static_cast<uint32_t>(sector));
-    units.insert(units.end(), unit.begin(), unit.end());
-  }
-  return fixtures::Compress(compression::kZlib, units);
-}
-
 TEST(ImageRestore, DisksHaveTheSectorsThatWereTaken) {
   ImageMaker maker;
-  StoreWriter header;
-  header.AddNumber(2, kSector);
-  header.AddNumber(4, uint32_t{8});
-  maker.writer.BeginAppend(maker.file);
   const uint64_t far = 0x1'0000'0002;
-  DiskItem item;
-  item.chunk_index = StoreChunks(
-      maker.writer, header, {DiskChunk(3, 8), DiskChunk(11, 2), DiskChunk(far, 4)}, {3, 11, far});
-  item.descriptor.sector_size = kSector;
-  item.descriptor.last_sector = far + 10;
-  item.descriptor.sectors_per_track = 63;
-  item.descriptor.highest_head = 254;
+  DiskItem item = MakeDisk(maker, {DiskChunk(3, 8), DiskChunk(11, 2), DiskChunk(far, 4)},
+                           {3, 11, far}, far + 11);
   item.descriptor.stored_sectors = 14;
   maker.info.items.AppendItem(ImageItem(item));
+  maker.info.items.AppendItem(ImageItem(DiskItem{item.descriptor, {}}));
   const auto image = OpenImage(maker.Finish());
   EXPECT_EQ(image->OpenDisk(0), nullptr);
   const auto disk = image->OpenDisk(1);
@@ -246,6 +286,7 @@ TEST(ImageRestore, DisksHaveTheSectorsThatWereTaken) {
   EXPECT_THAT(target.writes(),
               ElementsAre(SectorRange{3, 8}, SectorRange{11, 2}, SectorRange{far, 4}));
   EXPECT_EQ(target.Read(12, 1)[7], 12);
+  EXPECT_EQ(image->CopyDisk(2, target, {}).Code(), kInternalError);  // nothing was taken of it
   EXPECT_FALSE(image->CheckArchive({}));
 }
 
@@ -322,18 +363,8 @@ TEST(ImageDamage, EndsInAnError) {
   ImageMaker maker;
   AddDigests(maker, maker.AddSequential(geometry, sectors), geometry, sectors);
   maker.AddRandomAccess(geometry, sectors);
-  StoreWriter header;
-  header.AddNumber(2, kSector);
-  header.AddNumber(4, uint32_t{8});
-  maker.writer.BeginAppend(maker.file);
-  DiskItem disk;
-  disk.chunk_index =
-      StoreChunks(maker.writer, header, {DiskChunk(3, 8), DiskChunk(11, 2)}, {3, 11});
-  disk.descriptor.sector_size = kSector;
-  disk.descriptor.last_sector = 99;
-  disk.descriptor.sectors_per_track = 63;
-  disk.descriptor.highest_head = 254;
-  maker.info.items.AppendItem(ImageItem(disk));
+  maker.info.items.AppendItem(
+      ImageItem(MakeDisk(maker, {DiskChunk(3, 8), DiskChunk(11, 2)}, {3, 11}, 100)));
   const uint64_t list = maker.file.bytes().size();
   const Bytes sound = maker.Finish();
   ASSERT_TRUE(UseEverything(sound));

@@ -63,9 +63,7 @@ std::unique_ptr<Fdisk::SimpleDisk> BackupImageReaderImp::OpenDisk(uint32_t item)
   std::unique_ptr<Fdisk::SimpleDisk> stream;
   CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
-    const auto& disk = Find<DiskItem>(item);
-    stream = std::make_unique<DiskInputStream>(
-        list_.stream(), lock_, ReadChunkIndex(list_.stream(), disk.chunk_index), disk.descriptor);
+    stream = std::make_unique<DiskInputStream>(list_.stream(), lock_, Find<DiskItem>(item));
   });
   return stream;
 }

@@ -55,6 +55,11 @@ Bitmap MarkCommonChunks(ImageStream& newer, ImageStream& older) {
   return common;
 }
 
+// A device with a cache tells only now what it could not store.
+void Commit(Fdisk::SimpleDisk& target) {
+  if (Common::Error status = CommitDisk(target)) throw WriteError(Here(), std::move(status));
+}
+
 void SetReceiver(Progress& progress, const ResizeParameters& parameters, uint32_t start = 0,
                  uint32_t end = 1000) {
   progress.SetReceiver(parameters.progress, parameters.progress_counter, start, end);
@@ -66,12 +71,11 @@ Common::Error BackupImageReaderImp::CopyDisk(uint32_t item, Fdisk::SimpleDisk& t
                                              const WorkControl& control) {
   return CatchErrors([&] {
     CriticalSectionGuard guard(lock_);
-    const auto& disk = Find<DiskItem>(item);
     Progress progress;
     progress.SetReceiver(control.progress, control.progress_counter);
-    DiskInputStream(list_.stream(), lock_, ReadChunkIndex(list_.stream(), disk.chunk_index),
-                    disk.descriptor)
+    DiskInputStream(list_.stream(), lock_, Find<DiskItem>(item))
         .CopyTo(target, control.cancel, progress);
+    Commit(target);
   });
 }
 
@@ -83,6 +87,7 @@ Common::Error BackupImageReaderImp::RestorePartitionSectors(uint32_t item,
     Progress progress;
     SetReceiver(progress, parameters);
     RestoreStreamToDisk(*OpenPartition(GetPartitionRecord(item)), target, {}, progress);
+    Commit(*target.drive);
   });
 }
 
@@ -98,6 +103,7 @@ Common::Error BackupImageReaderImp::RestorePartitionChanges(uint32_t newer_item,
     Progress progress;
     SetReceiver(progress, parameters);
     RestoreStreamToDisk(*newer, target, common, progress);
+    Commit(*target.drive);
   });
 }
 
@@ -174,6 +180,7 @@ void BackupImageReaderImp::RestoreBySectors(uint32_t item, const PartitionItem& 
     RestoreStreamToDisk(*stream, restored, skipped.value_or(Bitmap()), progress);
   }
   FixupKeptFiles(restored, parameters, ReadKeptFiles(partition));
+  Commit(*target.drive);
   target = std::move(restored);
 }
 
@@ -188,6 +195,7 @@ Common::Error BackupImageReaderImp::FixupRestoredPartition(uint32_t item,
       throw ResizeImpossible(Here());
     }
     FixupKeptFiles(target, parameters, ReadKeptFiles(partition));
+    Commit(*target.drive);
   });
 }
 

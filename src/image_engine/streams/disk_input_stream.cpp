@@ -15,17 +15,24 @@ namespace {
 
 constexpr uint64_t kLowHalf = 0xffffffff;
 
+DiskChunkMap LoadMap(ri_file& image, ImageRange chunk_index) {
+  if (chunk_index.length == 0) {
+    ThrowInternalError(Here(), "Internal error: no disk sectors saved");
+  }
+  ChunkIndex index = ReadChunkIndex(image, chunk_index);
+  return LoadDiskChunkMap(index);
+}
+
 }  // namespace
 
-DiskInputStream::DiskInputStream(ri_file& image, CriticalSection& lock, ChunkIndex index,
-                                 const DiskDescriptor& descriptor)
+DiskInputStream::DiskInputStream(ri_file& image, CriticalSection& lock, const DiskItem& disk)
     : image_(image),
       lock_(lock),
-      map_(LoadDiskChunkMap(index)),
-      stored_sectors_(descriptor.stored_sectors),
+      map_(LoadMap(image, disk.chunk_index)),
+      stored_sectors_(disk.descriptor.stored_sectors),
       decompressor_(CreateDecompressor(map_.compression)) {
-  if (descriptor.last_sector == ~uint64_t{0}) throw CorruptImage(Here());
-  SetSize(map_.sector_size, descriptor.last_sector + 1);
+  if (disk.descriptor.last_sector == ~uint64_t{0}) throw CorruptImage(Here());
+  SetSize(map_.sector_size, disk.descriptor.last_sector + 1);
 }
 
 void DiskInputStream::Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position,

@@ -11,7 +11,7 @@
 #include "fs_processors/partition_info.h"
 #include "fs_processors/progress.h"
 #include "image_engine/compressor.h"
-#include "image_engine/item_descriptors.h"
+#include "image_engine/image_list.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "kernel/sync/critical_section.h"
 
@@ -20,9 +20,9 @@ namespace resizer {
 // Refuses to write and to commit. A sector that was not taken is SectorNotStored.
 class DiskInputStream final : public Fdisk::SimpleDisk {
  public:
-  // `image` is in the clear and outlives the stream, as does `lock`, which every access holds.
-  DiskInputStream(ri_file& image, CriticalSection& lock, ChunkIndex index,
-                  const DiskDescriptor& descriptor);
+  // `image` is in the clear and outlives the stream, as does `lock`, which every access holds. A
+  // disk of which the backup took no sector is an internal error.
+  DiskInputStream(ri_file& image, CriticalSection& lock, const DiskItem& disk);
 
   void Io(Common::Error& status, Fdisk::IoOperation operation, uint64_t position, void* buffer,
           uint64_t count) override;
