@@ -50,18 +50,24 @@ TEST(ChunkIndex, TableMustHoldTheCountedEntries) {
   EXPECT_EQ(CodeOf([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
 }
 
-// One header after the other, each followed by a table in the clear.
-ChunkIndex MakeIndex(std::initializer_list<std::pair<uint16_t, uint64_t>> records,
-                     const char* planes) {
+using Header = std::initializer_list<std::pair<uint16_t, uint64_t>>;
+
+// An image with nothing but this index.
+ChunkIndex MakeIndex(Header records, const Bytes& planes,
+                     uint32_t compression = compression::kStored) {
   StoreWriter header;
   for (const auto& [id, value] : records) header.AddNumberForced(id, value);
-  header.AddFlag(99);
+  if (compression == compression::kStored) header.AddFlag(99);
   Bytes bytes = header.Sort();
   bytes.insert(bytes.begin(), static_cast<uint8_t>(bytes.size()));
-  const Bytes table = Compress(compression::kStored, FromHex(planes));
+  const Bytes table = Compress(compression, planes);
   bytes.insert(bytes.end(), table.begin(), table.end());
   fixtures::MemoryFile file(bytes);
   return ReadChunkIndex(file, {0, bytes.size()});
+}
+
+ChunkIndex MakeIndex(Header records, const char* planes) {
+  return MakeIndex(records, FromHex(planes));
 }
 
 TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
@@ -91,9 +97,8 @@ TEST(ChunkMap, DisksTellTheFirstSectorOfEachChunk) {
 // Without a limit, a small index could claim any amount of memory.
 TEST(ChunkMap, PartitionsMayHaveSomeSpareEntries) {
   const auto load = [](uint64_t entries) {
-    std::string table;
-    for (uint64_t i = 0; i < 12 * entries; ++i) table += "00 ";
-    ChunkIndex index = MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, entries}}, table.c_str());
+    ChunkIndex index =
+        MakeIndex({{2, 512}, {3, 2}, {4, 4}, {5, 3}, {6, entries}}, Bytes(12 * entries));
     PartitionInfo info;
     info.file_system_sectors = 5;
     info.sector_count = 6;  // two chunks
@@ -115,6 +120,17 @@ TEST(ChunkMap, ExtraFilesTellTheSizeOfAChunk) {
   ChunkIndex of_a_partition = MakeIndex({{2, 512}, {4, 1000}, {6, 1}}, kTable);
   EXPECT_EQ(CodeOf([&] { LoadExtraFileChunkMap(of_a_partition); }),
             resizer_errors::kNewerArchive.code);
+}
+
+// The same for those that have no empty entries.
+TEST(ChunkMap, DisksAndFilesHaveNoMoreChunksThanTheImageHasBytes) {
+  constexpr uint64_t kCount = 5000;
+  ChunkIndex disk =
+      MakeIndex({{2, 512}, {4, 8}, {6, kCount}}, Bytes(16 * kCount), compression::kFast);
+  ASSERT_LT(disk.image_size, kCount);
+  EXPECT_EQ(CodeOf([&] { LoadDiskChunkMap(disk); }), kCorrupt);
+  ChunkIndex file = MakeIndex({{4, 1000}, {6, kCount}}, Bytes(12 * kCount), compression::kFast);
+  EXPECT_EQ(CodeOf([&] { LoadExtraFileChunkMap(file); }), kCorrupt);
 }
 
 TEST(ChunkIndex, BlockHasAHeaderAndATable) {

@@ -100,12 +100,13 @@ void WriteChunkGeometry(const ChunkGeometry& geometry, StoreWriter& header) {
 }
 
 ChunkIndex ReadChunkIndex(ri_file& stream, ImageRange range) {
+  const uint64_t image_size = stream.size();
   std::vector<uint8_t> bytes = ReadBytes(stream, range);
   const size_t header_size = bytes.empty() ? 0 : bytes[0];
   if (header_size == 0 || 1 + header_size > bytes.size()) throw CorruptImage(Here());
   const std::span<const uint8_t> content = std::span(bytes).subspan(1);
   StoreReader header(content.first(header_size));
-  return {std::move(bytes), std::move(header), content.subspan(header_size)};
+  return {std::move(bytes), std::move(header), content.subspan(header_size), image_size};
 }
 
 std::vector<uint8_t> StartChunkIndex(std::span<const uint8_t> records) {

@@ -16,6 +16,7 @@ struct ChunkIndex {
   std::vector<uint8_t> bytes;
   StoreReader header;              // both point into `bytes`
   std::span<const uint8_t> table;  // compressed; empty for a partition that can be rewritten
+  uint64_t image_size;             // bytes
 };
 
 // The records of every kind of header.

@@ -17,6 +17,14 @@ uint64_t ReadEntryCount(StoreReader& header) {
   return header.ReadNumber<uint64_t>(index_records::kEntryCount).value_or(0);
 }
 
+// Of a disk or a file, whose chunks are all stored: an image has no more of them than bytes. A
+// small index can claim more than memory holds.
+uint64_t ReadStoredCount(ChunkIndex& index) {
+  const uint64_t count = ReadEntryCount(index.header);
+  if (count > index.image_size) throw CorruptImage(Here());
+  return count;
+}
+
 uint32_t ReadCompression(StoreReader& header) {
   return header.ReadFlag(index_records::kStoredInTheClear) ? compression::kStored
                                                            : compression::kZlib;
@@ -54,7 +62,7 @@ DiskChunkMap LoadDiskChunkMap(ChunkIndex& index) {
   map.sector_size = header.ReadNumber<uint32_t>(index_records::kSectorSize).value_or(0);
   map.sectors_per_chunk = ReadChunkSize(header);
   map.compression = ReadCompression(header);
-  const uint64_t count = ReadEntryCount(header);
+  const uint64_t count = ReadStoredCount(index);
   const bool has_wide_sectors = header.ReadFlag(index_records::kWideSectors);
   header.CheckAllRead();
   if (map.sector_size < 512 || !std::has_single_bit(map.sector_size) ||
@@ -74,7 +82,7 @@ ExtraFileChunkMap LoadExtraFileChunkMap(ChunkIndex& index) {
   ExtraFileChunkMap map;
   map.chunk_size = ReadChunkSize(header);
   map.compression = ReadCompression(header);
-  const uint64_t count = ReadEntryCount(header);
+  const uint64_t count = ReadStoredCount(index);
   header.CheckAllRead();
   if (map.chunk_size == 0 || map.chunk_size > kLargestChunk) throw CorruptImage(Here());
   map.chunks = DecodeChunkTable(index.table, count, map.compression);
