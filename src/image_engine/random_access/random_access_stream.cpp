@@ -108,6 +108,7 @@ void RandomAccessStream::BeginPointInTime(const Writing& writing) {
   writer.PadToMultiple(storage_.block_size());
 }
 
+// Those behind the file system stay with the older point in time.
 void RandomAccessStream::SetSequentialChunks(const std::vector<ChunkEntry>& entries) {
   SlotTreeFiller slots(tree_);
   const uint64_t count = std::min<uint64_t>(entries.size(), header_.chunk_count);
