@@ -368,22 +368,22 @@ TEST(RandomAccessStreamTest, RefusesTablesThatDoNotFit) {
 
 // As others may make them, and as a partition has it of which less turned out to be in use.
 TEST(RandomAccessStreamTest, TakesATableForMoreSectors) {
+  constexpr uint64_t kFewer = kSectors - 1000;
   Archive archive;
   Mounter mounter(archive, kNoBlock, false);
   auto stream = RandomAccessStream::Create(mounter.Source(kSectors),
                                            ChunkGeometry(kSectorSize, 1, 2, 0), mounter.writing);
   Common::Error status;
-  for (const uint64_t sector : {uint64_t{5}, kSectors / 2 - 1}) {
+  for (const uint64_t sector : {uint64_t{5}, kFewer - 1}) {
     Bytes data(kSectorSize, static_cast<uint8_t>(sector));
     stream->Io(status, IoOperation::kWrite, sector, data.data(), 1);
     ASSERT_FALSE(status);
     stream->Io(status, IoOperation::kCommit, 0, nullptr, 0);
     ASSERT_FALSE(status);
     ChunkIndex index = ReadChunkIndex(archive, stream->header_range());
-    stream =
-        RandomAccessStream::Reopen(mounter.Source(kSectors / 2), index.header, mounter.writing);
+    stream = RandomAccessStream::Reopen(mounter.Source(kFewer), index.header, mounter.writing);
   }
-  for (const uint64_t sector : {uint64_t{5}, kSectors / 2 - 1}) {
+  for (const uint64_t sector : {uint64_t{5}, kFewer - 1}) {
     Bytes read(kSectorSize);
     stream->Io(status, IoOperation::kRead, sector, read.data(), 1);
     ASSERT_FALSE(status);

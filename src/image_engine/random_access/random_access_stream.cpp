@@ -25,6 +25,7 @@ RandomAccessStream::RandomAccessStream(const Source& source, const RandomAccessH
       decompressor_(CreateDecompressor(header.compression)),
       buffer_(header.geometry) {
   SetLayout(header.geometry, source.sectors.stored);
+  CheckChunkCount(header.chunk_count, header.geometry, source.sectors);
   // Fewer chunks would leave the partition's end out, as if nothing were stored there.
   if (header.chunk_count < header.geometry.ChunkCount(source.sectors.stored)) {
     throw CorruptImage(Here());

@@ -11,8 +11,6 @@ namespace resizer {
 
 namespace {
 
-constexpr uint64_t kMostSpareEntries = 1024;
-
 uint64_t ReadEntryCount(StoreReader& header) {
   return header.ReadNumber<uint64_t>(index_records::kEntryCount).value_or(0);
 }
@@ -42,6 +40,13 @@ uint32_t TableCompression(uint32_t compression) {
 
 }  // namespace
 
+void CheckChunkCount(uint64_t count, const ChunkGeometry& geometry,
+                     const PartitionSectors& sectors) {
+  constexpr uint64_t kMostSpare = 1024;
+  geometry.CheckSectorCount(sectors.all);
+  if (count > geometry.ChunkCount(sectors.all) + kMostSpare) throw CorruptImage(Here());
+}
+
 SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSectors& sectors) {
   StoreReader& header = index.header;
   const ChunkGeometry geometry = ReadChunkGeometry(header);
@@ -51,8 +56,7 @@ SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSect
   header.ReadNumber<uint32_t>(index_records::kNoLongerUsed);
   header.CheckAllRead();
   geometry.CheckSectorCount(sectors.stored);
-  geometry.CheckSectorCount(sectors.all);
-  if (count > geometry.ChunkCount(sectors.all) + kMostSpareEntries) throw CorruptImage(Here());
+  CheckChunkCount(count, geometry, sectors);
   return {geometry, compression, deduplicated, DecodeChunkTable(index.table, count, compression)};
 }
 

@@ -15,7 +15,7 @@
 
 namespace resizer {
 
-// How many sectors a partition has. An image holds those of its file system, which may be fewer.
+// How many sectors a partition has. Those of its file system can be read, which may be fewer.
 struct PartitionSectors {
   PartitionSectors(uint64_t count) : stored(count), all(count) {}
   PartitionSectors(const PartitionInfo& info)
@@ -25,15 +25,18 @@ struct PartitionSectors {
   uint64_t all;
 };
 
+// A partition's table may go on behind the file system, when a backup took all sectors, and a
+// little behind the partition, with spare entries. Throws CorruptImage for one that goes on for
+// long, before it is unpacked: a small one can claim more than memory holds.
+void CheckChunkCount(uint64_t count, const ChunkGeometry& geometry,
+                     const PartitionSectors& sectors);
+
 struct SequentialChunkMap {  // of a partition
   ChunkGeometry geometry;
   uint32_t compression;            // of the chunks, as CreateDecompressor takes it
   bool deduplicated;               // decompressed chunks must go through a DeduplicationResolver
   std::vector<ChunkEntry> chunks;  // those behind are not stored
 };
-// An index may go on behind the file system, when a backup took all sectors, and a little behind
-// the partition, with spare entries. One that goes on for long is corrupt before it is unpacked: a
-// small one can claim more than memory holds.
 SequentialChunkMap LoadSequentialChunkMap(ChunkIndex& index, const PartitionSectors& sectors);
 
 // A disk's chunk is a row of sectors, each with the low 4 bytes of its number in front.
