@@ -54,21 +54,19 @@ bool Open(const std::string& path, bool is_device, TovrelHandleBody& volume) {
   return static_cast<bool>(volume.file);
 }
 
-bool MeasureDevice(TovrelHandleBody& volume) {
+bool MeasureDevice(TovrelHandleBody& volume, uint64_t& size) {
   int sector_size = 0;
-  uint64_t size = 0;
   if (ioctl(volume.file.get(), BLKSSZGET, &sector_size) != 0 || sector_size <= 0 ||
       ioctl(volume.file.get(), BLKGETSIZE64, &size) != 0) {
     return false;
   }
   volume.sector_size = static_cast<uint32_t>(sector_size);
-  volume.sector_count = size / volume.sector_size;
   return true;
 }
 
 // FAT, NTFS and ReFS count in the sectors of the disk that they were made on, and say so in the
-// first one; the others do with any size.
-void MeasureImage(uint64_t size, TovrelHandleBody& volume) {
+// first one; the others do with any size. The disk that they lie on now may count differently.
+void TakeSectorSizeOfFileSystem(TovrelHandleBody& volume) {
   uint8_t boot[512] = {};
   if (pread(volume.file.get(), boot, sizeof(boot), 0) == sizeof(boot)) {
     const bool is_refs = std::memcmp(boot + 3, "ReFS", 4) == 0;
@@ -76,10 +74,9 @@ void MeasureImage(uint64_t size, TovrelHandleBody& volume) {
         (boot[0] == 0xEB || boot[0] == 0xE9) && boot[510] == 0x55 && boot[511] == 0xAA;
     const uint8_t* const field = boot + (is_refs ? 32 : 11);
     const uint32_t told = field[0] | field[1] << 8;
-    const bool is_size = told == 1024 || told == 2048 || told == 4096;
+    const bool is_size = told == 512 || told == 1024 || told == 2048 || told == 4096;
     if (is_size && (is_refs || is_bootable)) volume.sector_size = told;
   }
-  volume.sector_count = size / volume.sector_size;
 }
 
 // Moves all bytes of a run of sectors; `move` is pread or pwrite.
@@ -131,11 +128,10 @@ uint32_t OpenByName(std::u16string_view name, TovrelHandle* result) {
 
   TovrelHandleBody volume;
   if (!Open(path, is_device, volume)) return ErrorFromErrno();
-  if (is_device) {
-    if (!MeasureDevice(volume)) return ErrorFromErrno();
-  } else {
-    MeasureImage(static_cast<uint64_t>(info.st_size), volume);
-  }
+  auto size = static_cast<uint64_t>(info.st_size);
+  if (is_device && !MeasureDevice(volume, size)) return ErrorFromErrno();
+  TakeSectorSizeOfFileSystem(volume);
+  volume.sector_count = size / volume.sector_size;
   if (!Lock(volume, F_RDLCK)) return platform::ERROR_SHARING_VIOLATION;
   volume.name = name;
   *result = new TovrelHandleBody(std::move(volume));

@@ -49,6 +49,33 @@ TEST_F(NamedVolumeTest, AnImageFileIsReadAndWrittenInSectors) {
   EXPECT_NE(Move(volume, IoOperation::kRead, ~uint64_t{0} - 14, 16), 0);
 }
 
+// A disk may count in other sectors than the one that its file system was made on.
+TEST_F(NamedVolumeTest, ADeviceIsReadInTheSectorsOfItsFileSystem) {
+  struct Case {
+    const char* make;
+    const char* of_device;
+    uint32_t sector_size;
+  };
+  for (const auto& [make, of_device, sector_size] :
+       {Case{"mkfs.fat -S 4096 -s 1 $img", "512", 4096}, Case{"mkfs.fat $img", "4096", 512},
+        Case{"mke2fs -q -F -b 4096 $img", "4096", 4096}}) {
+    SCOPED_TRACE(make);
+    ASSERT_TRUE(image.Run(std::string("truncate -s 0 $img && truncate -s 2M $img && ") + make));
+    if (!image.Run(std::string("losetup --find --show $img --sector-size ") + of_device)) {
+      GTEST_SKIP() << image.output();
+    }
+    const std::string device = image.output().substr(0, image.output().find('\n'));
+    {
+      Volume volume(Wide(device));
+      EXPECT_EQ(volume.GetSectorSize(), sector_size);
+      EXPECT_EQ(SectorCount(volume) * sector_size, 2u << 20);
+      EXPECT_EQ(Move(volume, IoOperation::kRead, SectorCount(volume) - 16, 16), 0);
+      EXPECT_EQ(Move(volume, IoOperation::kWrite, SectorCount(volume) - 16, 16), 0);
+    }
+    ASSERT_TRUE(image.Run("losetup --detach " + device));
+  }
+}
+
 TEST_F(NamedVolumeTest, WhatIsNoVolumeIsToldApart) {
   constexpr uint32_t kNoSuchVolume = 20, kInvalidData = 13;
   for (const char16_t* missing : {u"2", u"0", u"4294967298", u"", u"C:", u"/missing/disk.img"}) {
