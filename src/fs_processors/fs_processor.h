@@ -60,7 +60,8 @@ class FSProcessor {
   virtual FileSystemKind GetKind() const = 0;
 
   // Reads and checks the superblock. InvalidFileSystem: the partition holds something else;
-  // ErrorInSuperblock: it holds this kind, but damaged.
+  // ErrorInSuperblock: it holds this kind, but damaged, or of a version or with a feature that the
+  // processor does not know, which has an error code of its own.
   virtual void Load() = 0;
 
   // Builds the map of used blocks and the figures.

@@ -77,6 +77,18 @@ void WriteOrReport(std::initializer_list<const FSProcessor*> processors, bool* m
 
 }  // namespace
 
+bool IsSupported(const PartitionInfo& info) {
+  return ConvertExceptions([&] {
+    if (!HasProcessor(info.kind)) return false;
+    try {
+      OpenProcessor(info, info.kind);
+      return true;
+    } catch (const Common::Error& error) {
+      return !error.Is(resizer_errors::kUnsupportedFileSystemVersion);
+    }
+  });
+}
+
 void FixupPartition(const PartitionInfo& info, const ResizeParameters& parameters) {
   ConvertExceptions([&] {
     if (!info.drive) ThrowInternalError(Here(), "Internal error: source drive not specified");

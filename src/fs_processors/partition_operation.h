@@ -9,6 +9,10 @@
 
 namespace resizer {
 
+// False when no processor knows the partition's kind, or the version or a feature of what it holds;
+// it may well be sound. Damage is for the operations below to find.
+bool IsSupported(const PartitionInfo& info);
+
 // Makes the partition consistent where it stands, from the figures of its record; its file system
 // is not analysed. `parameters.kind` other than kNone: the record's own kind; kNone: as a raw
 // partition, of which only the boot sectors are looked at.

@@ -1,5 +1,8 @@
 #include "fs_processors/processor_factory.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "fs_processors/errors.h"
 #include "fs_processors/ext/ext_processor.h"
 #include "fs_processors/fat/fat_processor.h"
@@ -49,11 +52,14 @@ bool MayHold(const PartitionInfo& info, FileSystemKind kind) {
 
 }  // namespace
 
+bool HasProcessor(FileSystemKind kind) {
+  return std::ranges::find(kProcessors, kind, &Entry::kind) != std::end(kProcessors);
+}
+
 std::unique_ptr<FSProcessor> CreateProcessor(FileSystemKind kind) {
-  for (const Entry& entry : kProcessors) {
-    if (entry.kind == kind) return entry.make();
-  }
-  throw InvalidFileSystem(Here());
+  const Entry* const entry = std::ranges::find(kProcessors, kind, &Entry::kind);
+  if (entry == std::end(kProcessors)) throw InvalidFileSystem(Here());
+  return entry->make();
 }
 
 std::unique_ptr<FSProcessor> OpenProcessor(const PartitionInfo& info, FileSystemKind kind) {

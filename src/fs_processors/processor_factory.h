@@ -7,6 +7,8 @@
 
 namespace resizer {
 
+bool HasProcessor(FileSystemKind kind);
+
 // InvalidFileSystem when no processor knows `kind`.
 std::unique_ptr<FSProcessor> CreateProcessor(FileSystemKind kind);
 

@@ -12,9 +12,11 @@ void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameter
 
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
                      const Bitmap& kept_files, Fdisk::SimpleDisk& disk) {
-  if (!descriptor.sector_by_sector) {
-    PartitionInfo place = info;
-    PartitionInfoFromSnapshotDrive(place, &disk);
+  PartitionInfo place = info;
+  PartitionInfoFromSnapshotDrive(place, &disk);
+  // Names of files that were left out have to go: where nobody can do that, the fix-up fails.
+  const bool stays = descriptor.sector_by_sector || (KeepsAll(kept_files) && !IsSupported(place));
+  if (!stays) {
     ResizeParameters parameters;
     parameters.kind = info.kind;
     parameters.fixed_layout = true;

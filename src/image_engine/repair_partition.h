@@ -14,7 +14,8 @@ void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameter
                     const Bitmap& kept_files);
 
 // `disk` holds the partition from its sector 0 on; the changes are committed. One that was stored
-// without regard to its file system stays as it is. With bits in `kept_files` it loses all other
+// without regard to its file system stays as it is, and so does a whole one that no processor
+// takes: whoever mounts it knows how to repair it. With bits in `kept_files` it loses all other
 // files: the image has no data of them. Throws Common::Error.
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
                      const Bitmap& kept_files, Fdisk::SimpleDisk& disk);

@@ -340,7 +340,7 @@ TEST(ImageMounterRefusals, LeavePartitionsOutThatCannotBePrepared) {
          partition.ranges[PartitionItem::kKeptFiles] = {uint64_t{1} << 40, 10};
        },
        resizer_errors::kCorruptArchive.code},
-      {[](auto&, PartitionItem& partition) { partition.info.kind = FileSystemKind{3}; },
+      {[](auto&, PartitionItem& partition) { partition.info.kind = FileSystemKind::kNtfs; },
        resizer_errors::kInvalidFormat.code},
   };
   for (const auto& [spoil, code] : cases) {

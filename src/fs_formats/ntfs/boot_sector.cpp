@@ -7,6 +7,13 @@ namespace ntfs {
 
 namespace {
 
+bool IsBootSector(std::span<const uint8_t> sector) {
+  const uint8_t* bytes = sector.data();
+  return boot_sector::kSignature.Get(bytes) == 0xaa55 &&
+         std::memcmp(bytes + boot_sector::kSystemName, boot_sector::kSystemNameValue, 8) == 0 &&
+         boot_sector::kSectorSize.Get(bytes) == sector.size();
+}
+
 // 0, which is no valid factor, for a size that cannot be.
 uint32_t ParseRecordSize(uint8_t byte, uint32_t cluster_size, uint32_t sector_size) {
   const auto size = static_cast<int8_t>(byte);
@@ -39,12 +46,8 @@ bool IsValidClusterFactor(uint32_t sectors) {
 }
 
 std::optional<BootSector> ParseBootSector(std::span<const uint8_t> sector) {
+  if (!IsBootSector(sector)) return std::nullopt;
   const uint8_t* bytes = sector.data();
-  if (boot_sector::kSignature.Get(bytes) != 0xaa55 ||
-      std::memcmp(bytes + boot_sector::kSystemName, boot_sector::kSystemNameValue, 8) != 0 ||
-      boot_sector::kSectorSize.Get(bytes) != sector.size()) {
-    return std::nullopt;
-  }
   BootSector boot;
   boot.sector_size = sector.size();
   boot.cluster_size = boot_sector::kClusterSize.Get(bytes);
@@ -58,6 +61,11 @@ std::optional<BootSector> ParseBootSector(std::span<const uint8_t> sector) {
                                               boot.cluster_size, boot.sector_size);
   if (!AddsUp(boot)) return std::nullopt;
   return boot;
+}
+
+bool HasLargerClusters(std::span<const uint8_t> sector) {
+  const auto power = -static_cast<int8_t>(boot_sector::kClusterSize.Get(sector.data()));
+  return IsBootSector(sector) && power >= 8 && power <= 12;
 }
 
 void StoreBootSector(const BootSector& boot, std::span<uint8_t> sector) {

@@ -59,6 +59,10 @@ bool IsValidClusterFactor(uint32_t sectors);
 // that contradicts itself.
 std::optional<BootSector> ParseBootSector(std::span<const uint8_t> sector);
 
+// Whether it is one of a volume with clusters of 256 to 4096 sectors, of which it tells the power
+// of two. ParseBootSector knows no such volume.
+bool HasLargerClusters(std::span<const uint8_t> sector);
+
 // Writes all figures of `boot` into a boot sector, and nothing else.
 void StoreBootSector(const BootSector& boot, std::span<uint8_t> sector);
 

@@ -10,22 +10,23 @@ namespace superblock = ext::superblock;
 
 namespace {
 
-// The partition may be of another ext kind, for which another processor is tried. But when not even
-// the last of them knows all features, no other will.
+[[noreturn]] void ThrowUnsupported(ErrorSiteId site) {
+  throw ErrorInSuperblock(site, resizer_errors::kUnsupportedFileSystemVersion);
+}
+
+// The partition may be of another ext kind, for which another processor is tried.
 const ExtKind& CheckKind(const ext::Superblock& found, FileSystemKind wanted) {
   const ExtKind* kind = FindExtKind(found);
-  if (!kind && wanted == FileSystemKind::kExt4) {
-    throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
-  }
-  if (!kind || kind->kind != wanted) throw InvalidFileSystem(Here());
+  if (!kind) ThrowUnsupported(Here());
+  if (kind->kind != wanted) throw InvalidFileSystem(Here());
   return *kind;
 }
 
 ext::Geometry CheckGeometry(const ext::Superblock& superblock, const ExtKind& kind,
                             uint32_t sector_size) {
   const std::optional<ext::Geometry> geometry = ext::ReadGeometry(superblock);
-  if (!geometry || geometry->block_size > kind.largest_block_size ||
-      geometry->blocks_per_group > kind.largest_group ||
+  if (geometry && geometry->block_size > kind.largest_block_size) ThrowUnsupported(Here());
+  if (!geometry || geometry->blocks_per_group > kind.largest_group ||
       geometry->inodes_per_group > kind.largest_group || geometry->block_size % sector_size != 0) {
     throw InvalidFileSystem(Here());
   }
@@ -42,6 +43,8 @@ void CheckJournal(const ext::Superblock& superblock, const ext::Geometry& geomet
     return;
   }
   const uint32_t inode = superblock.Get(superblock::kJournalInode);
+  const bool is_elsewhere = inode == 0 && superblock.Get(superblock::kJournalDevice) != 0;
+  if (is_elsewhere) ThrowUnsupported(Here());
   if (inode != ext_inodes::kJournal + 1 &&
       (inode <= geometry.reserved_inodes || inode > geometry.InodeCount())) {
     throw InvalidFileSystem(Here());
@@ -49,12 +52,14 @@ void CheckJournal(const ext::Superblock& superblock, const ext::Geometry& geomet
 }
 
 void CheckVersion(const ext::Superblock& superblock, const ext::Geometry& geometry) {
+  if (superblock.Get(superblock::kRevision) > 1 || superblock.Get(superblock::kCreatorOs) != 0) {
+    ThrowUnsupported(Here());
+  }
   const uint32_t first_data_block = geometry.block_size == 1024 ? 1 : 0;
   if (geometry.first_data_block != first_data_block ||
       superblock.Get(superblock::kLogClusterSize) != superblock.Get(superblock::kLogBlockSize) ||
-      superblock.Get(superblock::kClustersPerGroup) != geometry.blocks_per_group ||
-      superblock.Get(superblock::kRevision) > 1 || superblock.Get(superblock::kCreatorOs) != 0) {
-    throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
+      superblock.Get(superblock::kClustersPerGroup) != geometry.blocks_per_group) {
+    throw ErrorInSuperblock(Here(), resizer_errors::kInvalidFormat);
   }
 }
 

@@ -24,6 +24,9 @@ void NtfsVolume::Open() {
   AlignedBuffer sector(partition_.info().sector_size);
   partition_.ReadSectors(0, 1, sector.data());
   const std::optional<ntfs::BootSector> boot = ntfs::ParseBootSector(sector);
+  if (!boot && ntfs::HasLargerClusters(sector)) {
+    throw ErrorInSuperblock(Here(), resizer_errors::kUnsupportedFileSystemVersion);
+  }
   if (!boot) throw InvalidFileSystem(Here());
   boot_ = *boot;
 }

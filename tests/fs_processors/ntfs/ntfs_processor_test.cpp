@@ -146,6 +146,7 @@ TEST(NTFSProcessor, LoadTellsWhatIsThere) {
       {"no cluster size", 13, 0, 0x70005},
       {"cluster size 3", 13, 3, 0x70005},
       {"cluster size 255", 13, 255, 0x70005},
+      {"clusters of 128 KiB", 13, 0xf8, 0x7000a},
       {"more clusters than the partition", 0x2a, 9, 0x70006},
       {"file records behind the volume", 0x32, 9, 0x70005},
       {"file records of one cluster", 0x40, 1, 0},
