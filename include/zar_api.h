@@ -34,9 +34,12 @@ typedef struct PrepareForMountingParams {
   /* Null: the archive lies in ordinary folders. Otherwise the volume that holds it, which no system
    * has mounted: the absolute path of a block device ("/dev/sdb1") or of an image file. The library
    * reads its file system itself, and changes the volume only when a flag below is 0. With such a
-   * flag the call ends with 31 for a volume that the library can only read: ReFS, and ext4 with the
-   * feature metadata_csum, as mke2fs makes it today, quota, project or verity. It always does for
-   * ext4 with bigalloc, casefold, ea_inode, encrypt, inline_data, large_dir or mmp.
+   * flag the call ends with 31 for a volume that the library can only read:
+   * - ReFS of version 1, which Windows 8.1 and Server 2012 make;
+   * - NTFS that Windows 8 or newer has left in use: pulled out, or shut down with fast start-up;
+   * - ext4 with the feature metadata_csum, as mke2fs makes it today, quota, project or verity.
+   * It always does for newer versions of ReFS, and for ext4 with bigalloc, casefold, ea_inode,
+   * encrypt, inline_data, large_dir or mmp.
    *
    * The archive's names then lead from the volume's root: "backups/disk.zar". On FAT, NTFS and
    * ReFS, "\" and a leading "C:" mean what they mean on Windows, and letter case does not matter.
@@ -89,7 +92,10 @@ typedef struct MountItem {
   uint8_t flag;
 } MountItem;
 
-/* Prepares the partitions named by `items`, on the calling thread.
+/* Prepares the partitions named by `items`, on the calling thread: repairs each, so that it can be
+ * mounted whatever state the backup met it in. One whose file system, or a feature of it, the
+ * library does not know is prepared as it was stored; when the backup left out some of its files,
+ * the call ends with 31.
  *
  * The archive's files stay as they are, byte for byte. What a mount needs besides them is written
  * to the mount folder:
