@@ -45,7 +45,7 @@ void DirectoryCheck::AddInode(uint32_t number, const uint8_t* record) {
   // Its own "." and the name in its parent stand behind two links of a directory.
   links_.Add(number, (is_directory ? 2 : 1) - int64_t{links});
   const uint8_t type = ext::DirectoryEntry::TypeFor(TypeOf(record));
-  if (partly_) types_.Set(number, type);
+  types_.Set(number, type);
   if (volume_.IsReserved(number)) return;
   if (is_directory && HasUncountedLinks(volume_, record)) uncounted_.push_back(number);
   types_of_inodes_ += Mix(number, type) * (is_directory ? 1 : links);
@@ -116,13 +116,23 @@ void DirectoryCheck::AddEntry(uint32_t directory, uint32_t target, uint8_t type)
   if (volume_.IsReserved(target)) throw CorruptDirectory(Here());
   links_.Add(target, 1);
   named_.Set(target);
-  types_of_names_ += Mix(target, type);
-  if (type == ext::DirectoryEntry::kDirectory) parents_of_names_ += Mix(target, directory);
+  if (!volume_.superblock().Has(ext::kFileTypes)) return;
+  if (type == 0) {
+    names_without_type_.push_back({target, directory});
+  } else {
+    AddName({target, directory}, type);
+  }
+}
+
+void DirectoryCheck::AddName(const Place& name, uint64_t type) {
+  types_of_names_ += Mix(name.inode, static_cast<uint32_t>(type));
+  if (type == ext::DirectoryEntry::kDirectory) parents_of_names_ += Mix(name.inode, name.parent);
 }
 
 SparseCounter DirectoryCheck::Finish() {
   FinishDirectory();
   CheckWaysToRoot();
+  for (const Place& name : names_without_type_) AddName(name, types_.Get(name.inode));
   SparseCounter missing(inodes_.count());
   for (const uint64_t number : inodes_.Positions()) {
     const bool is_reserved = volume_.IsReserved(static_cast<uint32_t>(number));
@@ -133,7 +143,7 @@ SparseCounter DirectoryCheck::Finish() {
     if (links > 1 || (!partly_ && !may_lack_names)) throw InconsistentLinkCount(Here());
     if (may_lack_names) continue;
     missing.Add(number, 1 - links);
-    const uint8_t type = partly_ ? static_cast<uint8_t>(types_.Get(number)) : 0;
+    const auto type = static_cast<uint32_t>(types_.Get(number));
     if (type != ext::DirectoryEntry::kDirectory) {
       types_of_inodes_ -= Mix(static_cast<uint32_t>(number), type) * (1 - links);
     }
@@ -149,7 +159,7 @@ SparseCounter DirectoryCheck::Finish() {
 
 void DirectoryCheck::CheckWaysToRoot() {
   const auto find = [&](uint32_t number) {
-    const auto found = std::ranges::lower_bound(directories_, number, {}, &Directory::inode);
+    const auto found = std::ranges::lower_bound(directories_, number, {}, &Place::inode);
     if (found == directories_.end() || found->inode != number) throw CorruptDirectory(Here());
     return static_cast<size_t>(found - directories_.begin());
   };

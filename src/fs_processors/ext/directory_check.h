@@ -25,7 +25,7 @@ class DirectoryCheck {
         partly_(partly),
         links_(inodes.count()),
         named_(inodes.count()) {
-    if (partly) types_.Init(inodes.count(), ext::DirectoryEntry::kLastType);
+    types_.Init(inodes.count(), ext::DirectoryEntry::kLastType);
   }
 
   // Once for each inode in use, in their order.
@@ -39,7 +39,7 @@ class DirectoryCheck {
   SparseCounter Finish();
 
  private:
-  struct Directory {
+  struct Place {
     uint32_t inode;
     uint32_t parent;
   };
@@ -47,6 +47,7 @@ class DirectoryCheck {
   void CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const;
   void FinishDirectory();
   void AddEntry(uint32_t directory, uint32_t inode, uint8_t type);
+  void AddName(const Place& name, uint64_t type);
   void CheckWaysToRoot();
 
   const ExtVolume& volume_;
@@ -56,16 +57,19 @@ class DirectoryCheck {
   SparseCounter links_;  // 1 when an inode has as many links as names
   Bitmap named_;
   std::vector<uint32_t> uncounted_;
-  std::vector<Directory> directories_;  // by inode
+  std::vector<Place> directories_;  // by inode
   // Of the directory being looked at: a number for each name, which may be there only once.
   uint32_t directory_ = ext_inodes::kNone;
   std::vector<uint64_t> names_;
   bool is_indexed_ = false;
   HashIndexCheck index_{volume_.superblock()};
 
+  NumberArray types_;  // of inodes, as names tell them
+  // Those from before the file system had kFileTypes do not, and count as their inode's.
+  std::vector<Place> names_without_type_;
+
   // Sums over numbers that stand for an inode and its type, and for a directory and its parent:
   // once as the inodes have it, once as the names do. They are equal when all of these are.
-  NumberArray types_;  // of inodes, when some links may lack their names
   uint64_t types_of_inodes_ = 0;
   uint64_t types_of_names_ = 0;
   uint64_t parents_of_directories_ = 0;

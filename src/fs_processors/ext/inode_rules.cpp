@@ -39,13 +39,11 @@ void CheckReserved(const ExtVolume& volume, uint32_t number, const uint8_t* reco
   }
 }
 
-// Of a device, a pipe or a socket. The map may hold a device's number at its start.
+// Of a device, a pipe or a socket. Behind a device's number, its map may hold the rest of what the
+// inode was before.
 void CheckSpecial(const uint8_t* record) {
-  constexpr size_t kNumbers = 16;
-  const std::span map(record + inode::kBlockMap, inode::kBlockMapSize);
   Require(inode::kFileSize.Get(record) == 0 &&
-          (inode::kFlags.Get(record) & inode::kHasExtents) == 0 &&
-          std::ranges::all_of(map.subspan(kNumbers), [](uint8_t byte) { return byte == 0; }));
+          (inode::kFlags.Get(record) & inode::kHasExtents) == 0);
 }
 
 void CheckOrdinary(const ExtVolume& volume, const uint8_t* record) {

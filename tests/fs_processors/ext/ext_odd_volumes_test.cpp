@@ -53,20 +53,57 @@ TEST(ExtOddVolumes, AreCopied) {
   }
 }
 
+// As a backup of all other files is mounted.
+void LeaveOut(const std::u16string& path, RecordingDisk& disk) {
+  struct Chooser : FileFilter {
+    explicit Chooser(const std::u16string& left_out) : path(left_out) {}
+    Verdict Filter(BackupFileInfo& entry) override {
+      return entry.GetEntryPath() == path ? Verdict::kLeaveOut : Verdict::kKeep;
+    }
+    const std::u16string& path;
+  } chooser(path);
+  const auto processor = DetectProcessor(Place(disk));
+  processor->TraverseFiles(chooser, 0, false);
+  FixupPartitionWithExclusions(Place(disk), ForMount(processor->GetKind()),
+                               processor->TakeExclusions());
+}
+
+TEST(ExtOddVolumes, ASelectionTakesWhatNobodyMinds) {
+  struct Case {
+    const char* format;
+    const char* change;
+  };
+  const Case cases[] = {
+      // Devices and pipes whose inodes were links before.
+      {"-t ext2 -b 1024",
+       "printf 'mknod dev c 5 1\nsif dev block[5] 0x6b6e696c\n"
+       "sif pipe block[0] 0x6b6e696c\n' | debugfs -w -f - $img"},
+      // Only the newer names tell a type.
+      {"-t ext2 -b 1024 -O ^filetype",
+       "tune2fs -O filetype $img && printf 'mkdir new\nln /out/file new/name\n"
+       "sif /out/file links_count 2\n' | debugfs -w -f - $img"},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.format << " " << each.change);
+    ExtImage image(12 * kMiB, each.format);
+    ASSERT_TRUE(image.Run(each.change)) << image.output();
+    ASSERT_TRUE(image.IsClean()) << image.output();
+    constexpr const char* kKept = "/sub /sub/deep /many /pipe /short";
+    const std::string files = image.Describe(kKept);
+    RecordingDisk disk(image.path());
+    LeaveOut(u"/out", disk);
+    EXPECT_TRUE(image.IsClean()) << image.output();
+    EXPECT_EQ(image.Describe(kKept), files);
+    EXPECT_TRUE(image.Run("debugfs -R 'stat /out' $img 2>&1 | grep 'File not found'"));
+  }
+}
+
 // Of the files that were to become shorter only the last one is kept.
 TEST(ExtOddVolumes, ASelectionKeepsTheEndOfAnUnfinishedTruncation) {
   ExtImage image(12 * kMiB, "-t ext3 -b 1024 -J size=1");
   ASSERT_TRUE(image.Run(kUnfinishedTruncation)) << image.output();
   RecordingDisk disk(image.path());
-  struct Chooser : FileFilter {
-    Verdict Filter(BackupFileInfo& entry) override {
-      return entry.GetEntryPath() == u"/one" ? Verdict::kLeaveOut : Verdict::kKeep;
-    }
-  } chooser;
-  const auto processor = DetectProcessor(Place(disk));
-  processor->TraverseFiles(chooser, 0, false);
-  FixupPartitionWithExclusions(Place(disk), ForMount(processor->GetKind()),
-                               processor->TakeExclusions());
+  LeaveOut(u"/one", disk);
   EXPECT_TRUE(image.Run("e2fsck -p $img")) << image.output();
   EXPECT_TRUE(image.IsClean()) << image.output();
   EXPECT_TRUE(image.Run("debugfs -R 'cat two' $img 2>/dev/null | cmp -n 3000 - tree/sub/big"))
