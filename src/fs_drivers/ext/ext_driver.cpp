@@ -173,8 +173,13 @@ void ExtfsDriver::LoadGroupDescriptors() {
     // The next ones are told by the first group that these do not describe.
     group = head.first_described_group + head.descriptor_blocks * geometry_.DescriptorsPerBlock();
   }
-  descriptors_.Verify();
-  system_blocks_.emplace(geometry_, descriptors_);
+  try {
+    descriptors_.Verify();
+    system_blocks_.emplace(geometry_, descriptors_);
+  } catch (const Common::Error&) {
+    read_only_ = true;  // what sound groups hold can still be read
+    system_blocks_.emplace(geometry_);
+  }
 }
 
 // --- What the volume is -------------------------------------------------------------------------

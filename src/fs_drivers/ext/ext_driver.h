@@ -3,7 +3,8 @@
 // A volume that needs recovery reads as if its journal had been replayed, which happens with the
 // first change. Changes go past the journal; until the driver goes, the volume is marked as in use,
 // so that it will be checked if the driver never gets there. A volume with features that a writer
-// would have to know is read-only, as is one that shows only some of its objects.
+// would have to know is read-only, as is one with damaged group descriptors, or one that shows only
+// some of its objects.
 #pragma once
 
 #include <map>

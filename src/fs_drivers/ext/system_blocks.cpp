@@ -9,10 +9,13 @@ namespace extfs {
 
 namespace descriptor = ext::descriptor;
 
+// Copies of superblock and descriptors in other groups are in nobody's way: they are never read.
+SystemBlocks::SystemBlocks(const ext::Geometry& geometry)
+    : runs_{{0, geometry.GroupStart(0) + geometry.Head(0).BlockCount()}} {}
+
 SystemBlocks::SystemBlocks(const ext::Geometry& geometry,
-                           const resizer::GroupDescriptors& descriptors) {
-  // Copies of superblock and descriptors in other groups are in nobody's way: they are never read.
-  runs_.push_back({0, geometry.GroupStart(0) + geometry.Head(0).BlockCount()});
+                           const resizer::GroupDescriptors& descriptors)
+    : SystemBlocks(geometry) {
   for (uint32_t group = 0; group < geometry.group_count; ++group) {
     const auto add = [&](descriptor::BlockField field, uint64_t count) {
       const uint64_t first = descriptors.Get(group, field);

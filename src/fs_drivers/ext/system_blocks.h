@@ -12,6 +12,9 @@ namespace extfs {
 
 class SystemBlocks {
  public:
+  // Without those that groups tell of: where one tells nonsense, any of them may lie where a file
+  // does.
+  explicit SystemBlocks(const ext::Geometry& geometry);
   // Throws "file corrupted" when two of them overlap, or one lies outside the file system.
   SystemBlocks(const ext::Geometry& geometry, const resizer::GroupDescriptors& descriptors);
 

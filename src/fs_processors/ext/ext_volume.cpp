@@ -81,7 +81,7 @@ void ExtVolume::LoadGroupDescriptors() {
     std::copy_n(buffer.data(), described.size(), described.begin());
     group += head.descriptor_blocks * geometry_.DescriptorsPerBlock();
   }
-  descriptors_.Verify();
+  if (!only_read_) descriptors_.Verify();
   inodes_block_ = 0;
 }
 

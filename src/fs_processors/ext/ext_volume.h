@@ -36,12 +36,14 @@ class ExtVolume {
 
   // Reads and checks the superblock, as FSProcessor::Load. Forgets everything known before.
   void Load(FileSystemKind kind, uint64_t partition_sectors);
-  // The same for a volume of any kind that nobody will write to.
+  // The same for a volume of any kind that is only read here. Damaged group descriptors keep nobody
+  // from what the others lead to.
   void LoadForReading(uint64_t partition_sectors);
+  bool IsOnlyRead() const { return only_read_; }
   // Makes this a volume that is yet to be written.
   void Create(const ext::Superblock& superblock, const ext::Geometry& geometry);
 
-  // CorruptGroupDescriptor when they cannot be right.
+  // CorruptGroupDescriptor when they cannot be right, unless the volume is only read.
   void LoadGroupDescriptors();
 
   ext::Superblock& superblock() { return superblock_; }
@@ -101,6 +103,7 @@ class ExtVolume {
   void ReadFromPartition(uint64_t first, uint64_t count, void* buffer);
 
   FSProcessor& partition_;
+  bool only_read_ = false;
   std::array<uint8_t, ext::Superblock::kPosition> boot_block_{};
   ext::Superblock superblock_;
   ext::Geometry geometry_;

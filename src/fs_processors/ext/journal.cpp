@@ -182,6 +182,22 @@ class ReplayDisk : public BlockRemapDisk {
   const JournalEnd end_;
 };
 
+// Nothing else of the file system may lie where its journal does.
+void CheckPlace(const ExtVolume& volume, const ext::ExtentList& journal) {
+  Bitmap metadata;
+  try {
+    metadata = CollectMetadata(volume);
+  } catch (const CorruptGroupDescriptor&) {
+    if (volume.IsOnlyRead()) return;  // nobody can tell
+    throw;
+  }
+  for (const ext::Extent& extent : journal.extents()) {
+    if (metadata.FindSetRun(extent.physical, extent.physical + extent.length).length() > 0) {
+      throw InvalidBlockList(Here());
+    }
+  }
+}
+
 }  // namespace
 
 ext::ExtentList MapJournal(ExtVolume& volume) {
@@ -206,12 +222,7 @@ ext::ExtentList MapJournal(ExtVolume& volume) {
 JournalEnd ReplayJournal(ExtVolume& volume) {
   if (!volume.superblock().Has(ext::kNeedsRecovery)) return {};
   const ext::ExtentList file = MapJournal(volume);
-  const Bitmap metadata = CollectMetadata(volume);
-  for (const ext::Extent& extent : file.extents()) {
-    if (metadata.FindSetRun(extent.physical, extent.physical + extent.length).length() > 0) {
-      throw InvalidBlockList(Here());
-    }
-  }
+  CheckPlace(volume, file);
   RemapTable table;
   const JournalEnd end = LogReader(volume, file).Read(table);
   volume.SetReplay(std::move(table));

@@ -74,11 +74,13 @@ void CheckFreeCounts(const ext::Superblock& superblock, const ext::Geometry& geo
 }  // namespace
 
 void ExtVolume::Load(FileSystemKind wanted, uint64_t partition_sectors) {
+  only_read_ = false;
   ReadSuperblock(partition_sectors);
   CheckSuperblock(CheckKind(superblock_, wanted), partition_sectors);
 }
 
 void ExtVolume::LoadForReading(uint64_t partition_sectors) {
+  only_read_ = true;
   ReadSuperblock(partition_sectors);
   const ExtKind* kind = FindReadableExtKind(superblock_);
   if (!kind) throw InvalidFileSystem(Here());

@@ -502,6 +502,24 @@ TEST(ExtDriver, SharedAttributesGoWithTheLastFile) {
   volume.Check();
 }
 
+// --- Damage in one place ------------------------------------------------------------------------
+
+TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
+  for (const std::string damage :
+       {"set_bg 3 inode_table 99999999", "set_bg 3 block_bitmap 1", "set_bg 3 checksum 1",
+        "set_bg 3 inode_bitmap 0\\nfeature needs_recovery"}) {
+    SCOPED_TRACE(damage);
+    ExtVolume volume(4 << 20, "-t ext4 -b 1024 -g 1024 -J size=1 -O ^metadata_csum,uninit_bg");
+    ASSERT_TRUE(volume.image().Run("debugfs -w -R 'write /etc/passwd f' $img && printf '" + damage +
+                                   "' | debugfs -w -f - $img"));
+    const auto root = volume.Mount()->OpenRootDirectory();
+    EXPECT_FALSE(ReadAll(*root, u"f").empty());
+    EXPECT_FALSE(std::unique_ptr<rio_file>(root->create_file(u"new", true, nullptr)));
+    EXPECT_EQ(root->take_error().Code(), file_errors::kReadOnly.code);
+    EXPECT_TRUE(volume.disk().writes().empty());
+  }
+}
+
 TEST(ExtDriver, HiddenInodesAreNotSeenAndNothingChanges) {
   ExtVolume volume(4 << 20, kExt4);
   ASSERT_TRUE(
