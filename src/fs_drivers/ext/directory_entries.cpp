@@ -88,41 +88,56 @@ BlockRef DirectoryEntries::GetBlock(uint64_t position) const {
   return driver().GetBlock(run.physical);
 }
 
-bool DirectoryEntries::IsVisible(const DirectoryEntry& entry) const {
-  const bool is_sound = entry.inode <= driver().geometry().InodeCount() && !entry.name.empty() &&
-                        entry.name.find('/') == entry.name.npos &&
-                        entry.name.find('\0') == entry.name.npos &&
-                        (entry.name != "." || entry.inode == directory_->number());
-  RequireSound(is_sound, Here());
-  return !driver().IsFilteredOut(entry.inode - 1);
+bool DirectoryEntries::IsSound(const DirectoryEntry& entry) const {
+  return entry.inode <= driver().geometry().InodeCount() && !entry.name.empty() &&
+         entry.name.find('/') == entry.name.npos && entry.name.find('\0') == entry.name.npos &&
+         (entry.name != "." || entry.inode == directory_->number());
 }
 
 template <typename Accept>
-std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Accept accept) const {
+std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Common::Error& damage,
+                                            Accept accept) const {
   const uint32_t block_size = driver().block_size();
+  const auto note = [&](const Common::Error& found) {
+    if (!damage) damage = found;
+  };
   to = std::min(to, directory_->GetSize());
   for (uint64_t position = from; position < to;) {
-    const BlockRef block = GetBlock(position);
-    do {
-      const DirectoryEntry entry = ReadRecord(block, position % block_size);
-      const uint64_t next = position + entry.length;
-      if (entry.inode != 0 && accept(entry) && IsVisible(entry) &&
-          !driver().folder_moves().IsHidden(*directory_, position)) {
-        return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
+    const uint64_t end = position - position % block_size + block_size;
+    try {
+      const BlockRef block = GetBlock(position);
+      while (position < end) {
+        const DirectoryEntry entry = ReadRecord(block, position % block_size);
+        const uint64_t next = position + entry.length;
+        if (entry.inode != 0 && accept(entry)) {
+          if (!IsSound(entry)) {
+            note(Common::Error(Here(), file_errors::kFileCorrupted));
+          } else if (!driver().IsFilteredOut(entry.inode - 1) &&
+                     !driver().folder_moves().IsHidden(*directory_, position)) {
+            return Entry{entry.inode - 1, entry.type, std::string(entry.name), position, next};
+          }
+        }
+        position = next;
       }
-      position = next;
-    } while (position % block_size != 0);
+    } catch (const Common::Error& error) {
+      note(error);
+      position = end;
+    }
   }
   return std::nullopt;
 }
 
-std::optional<Entry> DirectoryEntries::FindNext(uint64_t position) const {
-  return Scan(position, directory_->GetSize(), [](const DirectoryEntry&) { return true; });
+std::optional<Entry> DirectoryEntries::FindNext(uint64_t position, Common::Error& damage) const {
+  return Scan(position, directory_->GetSize(), damage, [](const DirectoryEntry&) { return true; });
 }
 
 std::optional<Entry> DirectoryEntries::Search(std::string_view name, uint64_t from,
                                               uint64_t to) const {
-  return Scan(from, to, [&](const DirectoryEntry& entry) { return entry.name == name; });
+  Common::Error damage;
+  auto entry =
+      Scan(from, to, damage, [&](const DirectoryEntry& each) { return each.name == name; });
+  if (!entry && damage) throw damage;
+  return entry;
 }
 
 std::optional<Entry> DirectoryEntries::Find(std::string_view name, uint64_t near) const {
@@ -131,7 +146,11 @@ std::optional<Entry> DirectoryEntries::Find(std::string_view name, uint64_t near
     const uint64_t start = near - near % block_size;
     if (auto entry = Search(name, start, start + block_size)) return entry;
   }
-  const auto blocks = LookUpIndex(name);
+  std::optional<std::vector<uint32_t>> blocks;
+  try {
+    blocks = LookUpIndex(name);
+  } catch (const Common::Error&) {  // the name may be found without it
+  }
   if (!blocks) return Search(name, 0, directory_->GetSize());
   for (const uint64_t block : *blocks) {
     if (auto entry = Search(name, block * block_size, (block + 1) * block_size)) return entry;

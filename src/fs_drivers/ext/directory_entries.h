@@ -36,11 +36,12 @@ class DirectoryEntries {
   const InodeRef& inode() const { return directory_; }
 
   // The first entry at or behind a position; nothing at the end. Unused records and hidden inodes
-  // are passed by.
-  std::optional<Entry> FindNext(uint64_t position) const;
+  // are passed by, and so is what cannot be read or cannot be right: `damage` tells the first such
+  // thing, unless it tells one already.
+  std::optional<Entry> FindNext(uint64_t position, Common::Error& damage) const;
 
   // By name, through the directory's index when it has one. `near` is a position in the block where
-  // the entry may be.
+  // the entry may be. Throws what is damaged when the name may have been there.
   std::optional<Entry> Find(std::string_view name, uint64_t near = 0) const;
 
   // Room for one more entry, until the directory changes otherwise.
@@ -71,11 +72,10 @@ class DirectoryEntries {
  private:
   ExtfsDriver& driver() const { return directory_->driver(); }
   BlockRef GetBlock(uint64_t position) const;
-  // Of a record that is used. Throws when it cannot be right.
-  bool IsVisible(const ext::DirectoryEntry& entry) const;
+  bool IsSound(const ext::DirectoryEntry& entry) const;  // of a record that is used
   // The first entry in a range that `accept` takes.
   template <typename Accept>
-  std::optional<Entry> Scan(uint64_t from, uint64_t to, Accept accept) const;
+  std::optional<Entry> Scan(uint64_t from, uint64_t to, Common::Error& damage, Accept accept) const;
   std::optional<Entry> Search(std::string_view name, uint64_t from, uint64_t to) const;
   // The blocks where a name can be. Nothing when there is no index, or none that can be used.
   std::optional<std::vector<uint32_t>> LookUpIndex(std::string_view name) const;

@@ -28,11 +28,13 @@ void ExtfsIterator::Take(Entry entry) {
   entry_ = std::move(entry);
   name_ = Utf8ToWide(entry_.name);
   details_.reset();
+  link_target_.reset();
 }
 
 bool ExtfsIterator::Next() {
-  std::optional<Entry> next = directory_.FindNext(entry_.next);
-  while (next && next->IsDot()) next = directory_.FindNext(next->next);
+  std::optional<Entry> next = directory_.FindNext(entry_.next, damage_);
+  while (next && next->IsDot()) next = directory_.FindNext(next->next, damage_);
+  if (!next && damage_) throw damage_;  // the listing may lack entries
   if (next) Take(std::move(*next));
   return next.has_value();
 }
@@ -46,25 +48,35 @@ object_kind ExtfsIterator::GetKind() {
   return kind == object_kind::other_drive ? details().kind : kind;
 }
 
+InodeRef ExtfsIterator::OpenInode() const {
+  return directory_.inode()->driver().inodes().Get(entry_.inode);
+}
+
+uint64_t ExtfsIterator::GetAllocatedSize() {
+  const InodeRef inode = OpenInode();
+  return inode->GetBlockCount() * inode->driver().block_size();
+}
+
+uint32_t ExtfsIterator::GetLinkCount() { return OpenInode()->GetLinkCount(); }
+
+std::u16string_view ExtfsIterator::GetLinkTarget() {
+  if (!link_target_) link_target_ = Utf8ToWide(OpenInode()->GetLinkTarget());
+  return *link_target_;
+}
+
 const ExtfsIterator::Details& ExtfsIterator::details() {
   if (details_) return *details_;
-  ExtfsDriver& driver = directory_.inode()->driver();
-  const InodeRef inode = driver.inodes().Get(entry_.inode);
-  const BlockRun start = inode->HasBlockMap() ? inode->MapBlock(0) : BlockRun{};
+  const InodeRef inode = OpenInode();
   details_ = {
       .kind = inode->GetKind(),
       .size = inode->GetSize(),
-      .allocated_size = inode->GetBlockCount() * driver.block_size(),
       .times = inode->GetTimes(),
       .changed = inode->GetTime(ext::kChanged),
-      .first_sector =
-          start.physical == BlockRun::kHole ? 0 : start.physical * driver.BlockSectors(),
+      .first_sector = inode->GetFirstBlock() * inode->driver().BlockSectors(),
       .mode = uint32_t{inode->Get(ext::inode::kMode)} & ~uint32_t{ext::inode::kTypeMask},
       .owner = static_cast<uint32_t>(inode->Get(ext::inode::kUid)),
       .group = static_cast<uint32_t>(inode->Get(ext::inode::kGid)),
-      .links = inode->GetLinkCount(),
       .device = inode->GetDevice(),
-      .link_target = Utf8ToWide(inode->GetLinkTarget()),
   };
   return *details_;
 }

@@ -31,7 +31,7 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
   std::unique_ptr<the_identifier> CreateReference() override;
   std::u16string_view GetName() override { return name_; }
   uint64_t GetSize() override { return details().size; }
-  uint64_t GetAllocatedSize() override { return details().allocated_size; }
+  uint64_t GetAllocatedSize() override;
   object_kind GetKind() override;
   int64_t GetModificationTime() override { return details().times.modified; }
   int64_t GetCreationTime() override { return details().times.created; }
@@ -43,28 +43,27 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
   uint32_t GetMode() override { return details().mode; }
   uint32_t GetOwner() override { return details().owner; }
   uint32_t GetGroup() override { return details().group; }
-  uint32_t GetLinkCount() override { return details().links; }
+  uint32_t GetLinkCount() override;
   uint32_t GetDeviceMajor() override { return details().device.major; }
   uint32_t GetDeviceMinor() override { return details().device.minor; }
-  std::u16string_view GetLinkTarget() override { return details().link_target; }
+  std::u16string_view GetLinkTarget() override;
 
  private:
-  // What the entry does not tell, from its inode.
+  // What the entry does not tell, from its inode. What damage of the file's content may keep from
+  // being told is asked apart.
   struct Details {
     object_kind kind;
     uint64_t size;
-    uint64_t allocated_size;
     FileTimes times;
     int64_t changed;
     uint64_t first_sector;
     uint32_t mode;
     uint32_t owner;
     uint32_t group;
-    uint32_t links;
     ext::DeviceNumber device;
-    std::u16string link_target;
   };
 
+  InodeRef OpenInode() const;
   const Details& details();
   void Take(Entry entry);
 
@@ -72,6 +71,8 @@ class ExtfsIterator final : public FileSystemDriver::IteratorObject {
   Entry entry_;
   std::u16string name_;
   std::optional<Details> details_;
+  std::optional<std::u16string> link_target_;
+  Common::Error damage_;  // that the listing has passed by
 };
 
 }  // namespace extfs

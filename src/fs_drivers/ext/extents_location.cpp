@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "fs_drivers/ext/ext_driver.h"
 #include "fs_drivers/ext/inode.h"
@@ -51,40 +52,81 @@ Extent Part(const Extent& extent, uint64_t from, uint64_t to) {
 
 }  // namespace
 
-void ExtentsLocationProcessor::Load() {
-  if (loaded_) return;
+ExtentNode ExtentsLocationProcessor::ReadRoot() const {
+  const auto root =
+      ExtentNode::Read(inode_.record().subspan(ext::inode::kBlockMap, ext::inode::kBlockMapSize));
+  RequireSound(root.has_value(), Here());
+  return *root;
+}
+
+// Nothing else is read: damage in the rest of the tree keeps nobody from this part of the file.
+void ExtentsLocationProcessor::LoadLeafOf(uint64_t logical) {
+  if (logical >= start_ && logical < end_) return;
+  start_ = end_ = 0;
+  extents_.clear();
+  uint64_t start = 0;
+  uint64_t end = GetMaxBlocks();
+  BlockRef block;
+  ExtentNode node = ReadRoot();
+  while (node.depth() > 0) {
+    RequireSound(node.count() > 0, Here());
+    // The last child that begins before the block, or else the first.
+    const auto others = std::views::iota(1u, node.count());
+    const auto behind = std::ranges::upper_bound(
+        others, logical, {}, [&](uint32_t index) { return node.GetChild(index).logical; });
+    const uint32_t next = behind == others.end() ? node.count() : *behind;
+    if (next > 1) start = std::max(start, node.GetChild(next - 1).logical);
+    if (next < node.count()) end = std::min(end, node.GetChild(next).logical);
+    const BlockRef child = inode_.driver().GetFileBlock(node.GetChild(next - 1).block);
+    const auto found = ExtentNode::Read(child.bytes());
+    RequireSound(found && found->depth() + 1 == node.depth() && found->count() > 0, Here());
+    block = child;  // keeps the node's bytes
+    node = *found;
+  }
+  AddExtents(node, extents_);
+  RequireSound(extents_.empty() || extents_.back().end() <= end, Here());
+  start_ = start;
+  end_ = end;
+}
+
+void ExtentsLocationProcessor::LoadAll() {
+  if (all_loaded_) return;
+  const ExtentNode root = ReadRoot();
   Extents extents;
-  const auto root = inode_.record().subspan(ext::inode::kBlockMap, ext::inode::kBlockMapSize);
-  const auto node = ExtentNode::Read(root);
-  RequireSound(node.has_value(), Here());
-  Nodes nodes(node->depth());
-  ReadNode(root, node->depth(), extents, nodes);
+  Nodes nodes(root.depth());
+  ReadNode(root, extents, nodes);
+  const uint64_t blocks = inode_.driver().geometry().block_count;
+  for (const Extent& extent : extents) {
+    RequireSound(extent.physical < blocks && extent.length <= blocks - extent.physical, Here());
+  }
   extents_ = std::move(extents);
   nodes_ = std::move(nodes);
-  loaded_ = true;
+  start_ = 0;
+  end_ = GetMaxBlocks();
+  all_loaded_ = true;
 }
 
 // Every node adds extents behind those before, so that a damaged tree comes to an end.
-void ExtentsLocationProcessor::ReadNode(std::span<const uint8_t> bytes, uint32_t depth,
-                                        Extents& extents, Nodes& nodes) const {
-  ExtfsDriver& driver = inode_.driver();
-  const auto node = ExtentNode::Read(bytes);
-  RequireSound(node && node->depth() == depth, Here());
-  for (uint32_t i = 0; i < node->count(); ++i) {
-    if (depth > 0) {
-      const uint64_t child = node->GetChild(i).block;
-      const BlockRef block = driver.GetFileBlock(child);
-      nodes[depth - 1].push_back(child);
-      const size_t before = extents.size();
-      ReadNode(block.bytes(), depth - 1, extents, nodes);
-      RequireSound(extents.size() > before, Here());
-      continue;
-    }
-    const Extent extent = node->GetExtent(i);
+void ExtentsLocationProcessor::ReadNode(const ExtentNode& node, Extents& extents,
+                                        Nodes& nodes) const {
+  if (node.depth() == 0) return AddExtents(node, extents);
+  for (uint32_t i = 0; i < node.count(); ++i) {
+    const uint64_t child = node.GetChild(i).block;
+    const BlockRef block = inode_.driver().GetFileBlock(child);
+    const auto found = ExtentNode::Read(block.bytes());
+    RequireSound(found && found->depth() + 1 == node.depth(), Here());
+    nodes[found->depth()].push_back(child);
+    const size_t before = extents.size();
+    ReadNode(*found, extents, nodes);
+    RequireSound(extents.size() > before, Here());
+  }
+}
+
+void ExtentsLocationProcessor::AddExtents(const ExtentNode& leaf, Extents& extents) const {
+  for (uint32_t i = 0; i < leaf.count(); ++i) {
+    const Extent extent = leaf.GetExtent(i);
     RequireSound(extent.length > 0 && extent.end() <= GetMaxBlocks() &&
-                     (extents.empty() || extent.logical >= extents.back().end()) &&
-                     extent.physical < driver.geometry().block_count &&
-                     extent.length <= driver.geometry().block_count - extent.physical,
+                     (extents.empty() || extent.logical >= extents.back().end()),
                  Here());
     extents.push_back(extent);
   }
@@ -96,9 +138,9 @@ ExtentsLocationProcessor::Extents::iterator ExtentsLocationProcessor::FirstBehin
 }
 
 BlockRun ExtentsLocationProcessor::MapBlock(uint64_t logical) {
-  Load();
+  LoadLeafOf(logical);
   auto extent = FirstBehind(logical);
-  if (extent == extents_.end()) return {.count = GetMaxBlocks() - logical};
+  if (extent == extents_.end()) return {.count = end_ - logical};
   if (extent->logical > logical) return {.count = extent->logical - logical};
   BlockRun run{extent->physical + (logical - extent->logical), extent->end() - logical,
                extent->unwritten};
@@ -113,7 +155,7 @@ BlockRun ExtentsLocationProcessor::MapBlock(uint64_t logical) {
 
 void ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, uint64_t count,
                                           uint64_t size) {
-  Load();
+  LoadAll();
   inode_.driver().KeepContentsFirst(physical, count);
   const uint64_t end = logical + count;
   const bool is_at_end = extents_.empty() || extents_.back().end() <= logical;
@@ -139,7 +181,7 @@ void ExtentsLocationProcessor::MapWritten(uint64_t logical, uint64_t physical, u
 }
 
 void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
-  Load();
+  LoadAll();
   const auto cut = FirstBehind(first);
   if (cut == extents_.end()) return;
   stored_ = std::min<size_t>(stored_, cut - extents_.begin());

@@ -1,7 +1,8 @@
 // The blocks of a file whose inode has an extent tree.
 //
-// The tree is read as a whole when it is first asked, changed as a plain list, and made anew with
-// each change, with no more nodes than it needs. On the device it is whole at any time.
+// Who reads gets the leaf that leads there. The first change reads the tree as a whole; from then
+// on it is changed as a plain list, and made anew with each change, with no more nodes than it
+// needs. On the device it is whole at any time.
 #pragma once
 
 #include <span>
@@ -26,9 +27,11 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   // Blocks of the tree below its root, level by level from the leaves upward. 0: yet to be taken.
   using Nodes = std::vector<std::vector<uint64_t>>;
 
-  void Load();
-  void ReadNode(std::span<const uint8_t> bytes, uint32_t depth, Extents& extents,
-                Nodes& nodes) const;
+  ext::ExtentNode ReadRoot() const;
+  void LoadLeafOf(uint64_t logical);
+  void LoadAll();
+  void ReadNode(const ext::ExtentNode& node, Extents& extents, Nodes& nodes) const;
+  void AddExtents(const ext::ExtentNode& leaf, Extents& extents) const;
   Extents::iterator FirstBehind(uint64_t logical);  // the first that ends behind the block
 
   // How the list has changed: at its end, or anywhere.
@@ -41,8 +44,11 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   void Build(const Nodes& nodes, std::span<uint8_t> root, const ext::WriteNode& write) const;
 
   ExtfsInode& inode_;
-  bool loaded_ = false;
-  Extents extents_;  // in their order
+  bool all_loaded_ = false;
+  // The file's extents between two of its blocks, in their order.
+  uint64_t start_ = 0;
+  uint64_t end_ = 0;
+  Extents extents_;
   Nodes nodes_;
   size_t stored_ = 0;  // extents from the first on that full leaves hold as Build() makes them
 };

@@ -18,10 +18,12 @@ Entry ParentEntryOf(const DirectoryEntries& folder) {
 
 std::optional<Entry> FindNameOf(uint32_t inode, const DirectoryEntries& directory,
                                 uint64_t position = 0) {
-  while (auto entry = directory.FindNext(position)) {
+  Common::Error damage;
+  while (auto entry = directory.FindNext(position, damage)) {
     if (entry->inode == inode && !entry->IsDot()) return entry;
     position = entry->next;
   }
+  if (damage) throw damage;
   return std::nullopt;
 }
 

@@ -96,6 +96,9 @@ class ExtfsInode {
   // Whether the block map tells of blocks, and not of a device or a short link.
   bool HasBlockMap() const;
   BlockRun MapBlock(uint64_t logical);
+  // The first that the inode itself names, be it of the content or of what maps it. 0: none. Enough
+  // to tell which of two files lies before the other, whatever is damaged.
+  uint64_t GetFirstBlock() const;
   InodeLocationProcessor& location();
 
   // Bytes, not text; of a symbolic link.

@@ -5,6 +5,8 @@
 #include "fs_drivers/ext/inode.h"
 #include "fs_drivers/failure.h"
 #include "fs_formats/ext/attribute_block.h"
+#include "fs_formats/ext/extent_tree.h"
+#include "kernel/bytes.h"
 #include "kernel/rounding.h"
 
 namespace extfs {
@@ -144,6 +146,20 @@ BlockRun ExtfsInode::MapBlock(uint64_t logical) {
   RequireSound(run.physical == BlockRun::kHole || driver_.AreFileBlocks(run.physical, run.count),
                Here());
   return run;
+}
+
+uint64_t ExtfsInode::GetFirstBlock() const {
+  if (!HasBlockMap()) return 0;
+  const std::span map = record().subspan(inode::kBlockMap, inode::kBlockMapSize);
+  if ((Get(inode::kFlags) & inode::kHasExtents) != 0) {
+    const auto root = ext::ExtentNode::Read(map);
+    if (!root || root->count() == 0) return 0;
+    return root->depth() > 0 ? root->GetChild(0).block : root->GetExtent(0).physical;
+  }
+  for (size_t at = 0; at < map.size(); at += 4) {
+    if (const auto block = LoadLe<uint32_t>(&map[at]); block != 0) return block;
+  }
+  return 0;
 }
 
 void ExtfsInode::FreeContent() {

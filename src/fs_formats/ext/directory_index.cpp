@@ -28,7 +28,9 @@ std::optional<std::vector<IndexNode::Entry>> ReadEntries(std::span<const uint8_t
   std::vector<IndexNode::Entry> entries;
   for (size_t i = 0; i < count; ++i) {
     const uint8_t* entry = &bytes[i * kEntrySize];
-    entries.push_back({i == 0 ? 0 : LoadLe<uint32_t>(entry), LoadLe<uint32_t>(entry + 4)});
+    const uint32_t hash = i == 0 ? 0 : LoadLe<uint32_t>(entry);
+    if (i > 0 && hash < entries.back().hash) return std::nullopt;
+    entries.push_back({hash, LoadLe<uint32_t>(entry + 4)});
   }
   return entries;
 }

@@ -18,7 +18,7 @@ struct IndexNode {
 
   static constexpr uint8_t kDeepest = 1;
 
-  // Nothing when the sizes in them cannot be right.
+  // Nothing when the sizes in them, or the order of their entries, cannot be right.
   static std::optional<IndexNode> ReadRoot(std::span<const uint8_t> block);
   static std::optional<IndexNode> Read(std::span<const uint8_t> block);
 

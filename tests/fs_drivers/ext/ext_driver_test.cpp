@@ -520,6 +520,70 @@ TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
   }
 }
 
+TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
+  constexpr int kPieces = 300;  // more than three leaves hold
+  constexpr uint64_t kDistance = 2048;
+  for (const char* options : {kExt4, "-t ext2 -b 1024"}) {
+    SCOPED_TRACE(options);
+    ExtVolume volume(8 << 20, options);
+    {
+      const auto root = volume.Mount()->OpenRootDirectory();
+      for (int i = 0; i < kPieces; ++i) WriteAt(*root, u"f", i * kDistance, 1024, 7);
+    }
+    // The second leaf or indirect block.
+    ASSERT_TRUE(volume.image().Run(
+        "block=$(debugfs -R 'stat f' $img | tr ',' '\\n' |"
+        "sed -n 's/.*\\(ETB0\\|IND\\)):\\([0-9]*\\).*/\\2/p' | sed -n 2p) &&"
+        "yes | dd of=$img bs=1024 seek=$block count=1 iflag=fullblock conv=notrunc"))
+        << volume.image().output();
+    const auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<i_dir::iterator> entry(root->find(u"f"));
+    EXPECT_EQ(entry->size(), (kPieces - 1) * kDistance + 1024);
+    EXPECT_GT(entry->modified_time(), 0);
+    const std::unique_ptr<ri_file> file(root->open_file(u"f", true));
+    ASSERT_TRUE(file);
+    int readable = 0;
+    for (int i = 0; i < kPieces; ++i) {
+      uint8_t byte = 0;
+      uint64_t done = 0;
+      file->seek_set(i * kDistance);
+      file->read(&byte, 1, done);
+      EXPECT_TRUE(done == 1 || file->take_error().Is(file_errors::kFileCorrupted));
+      if (byte == 7) ++readable;
+    }
+    EXPECT_GT(readable, kPieces / 3);
+    EXPECT_LT(readable, kPieces);
+  }
+}
+
+TEST(ExtDriver, ADamagedBlockOfAFolderHidesItsNamesOnly) {
+  constexpr int kFiles = 100;
+  for (const int damaged : {0, 1}) {
+    ExtVolume volume(4 << 20, std::string(kExt4) + " -d files", 512,
+                     "mkdir -p files/many && cd files/many &&"
+                     "for i in $(seq 100); do echo $i >a-rather-long-name-$i; done; cd ../..");
+    ASSERT_TRUE(volume.image().Run(
+        "block=$(debugfs -R 'bmap many " + std::to_string(damaged) +
+        "' $img) && yes | dd of=$img bs=1024 seek=$block count=1 iflag=fullblock conv=notrunc"))
+        << volume.image().output();
+    const auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<rio_dir> folder(root->open_dir(u"many"));
+    ASSERT_TRUE(folder);
+    int listed = 0;
+    const std::unique_ptr<i_dir::iterator> entry(folder->begin());
+    for (; !entry->has_error(); entry->next()) {
+      EXPECT_FALSE(ReadAll(*folder, entry->name()).empty());
+      ++listed;
+    }
+    EXPECT_GT(listed, kFiles / 3);
+    EXPECT_LT(listed, kFiles);
+    EXPECT_TRUE(entry->take_error().Is(file_errors::kFileCorrupted)) << "some may be missing";
+    // Nobody can tell whether that one is there.
+    EXPECT_FALSE(std::unique_ptr<ri_file>(folder->open_file(u"other", true)));
+    EXPECT_TRUE(folder->take_error().Is(file_errors::kFileCorrupted));
+  }
+}
+
 TEST(ExtDriver, HiddenInodesAreNotSeenAndNothingChanges) {
   ExtVolume volume(4 << 20, kExt4);
   ASSERT_TRUE(
