@@ -89,6 +89,9 @@ void DirectoryCheck::AddBlock(uint32_t directory, const uint8_t* record, uint64_
     }
   }
   if (logical == 0 && index < 2) throw CorruptDirectory(Here());
+  std::ranges::sort(names_);
+  if (std::ranges::adjacent_find(names_) != names_.end()) throw CorruptDirectory(Here());
+  names_.clear();
 }
 
 void DirectoryCheck::CheckDot(const ext::DirectoryEntry& entry, std::string_view name) const {
@@ -101,9 +104,6 @@ void DirectoryCheck::CheckDot(const ext::DirectoryEntry& entry, std::string_view
 }
 
 void DirectoryCheck::FinishDirectory() {
-  std::ranges::sort(names_);
-  if (std::ranges::adjacent_find(names_) != names_.end()) throw CorruptDirectory(Here());
-  names_.clear();
   if (is_indexed_ && !index_.IsSound()) throw CorruptDirectory(Here());
   is_indexed_ = false;
 }

@@ -57,10 +57,9 @@ class DirectoryCheck {
   SparseCounter links_;  // 1 when an inode has as many links as names
   Bitmap named_;
   std::vector<uint32_t> uncounted_;
-  std::vector<Place> directories_;  // by inode
-  // Of the directory being looked at: a number for each name, which may be there only once.
-  uint32_t directory_ = ext_inodes::kNone;
-  std::vector<uint64_t> names_;
+  std::vector<Place> directories_;          // by inode
+  uint32_t directory_ = ext_inodes::kNone;  // being looked at
+  std::vector<uint64_t> names_;  // of a block, which has each only once: a number for each
   bool is_indexed_ = false;
   HashIndexCheck index_{volume_.superblock()};
 

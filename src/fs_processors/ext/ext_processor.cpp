@@ -35,7 +35,8 @@ void ExtProcessor::TakeFigures() {
   const ext::Geometry& geometry = volume_.geometry();
   info_.block_size = volume_.BlockSectors();
   info_.block_count = geometry.block_count;
-  info_.free_blocks = superblock.Get(superblock::kFreeBlocks);
+  // The superblock's sums may be anything.
+  info_.free_blocks = std::min(superblock.Get(superblock::kFreeBlocks), info_.block_count);
   info_.file_system_sectors = info_.block_count * info_.block_size;
   info_.label = Utf8ToWideLabel(superblock.VolumeName());
   std::ranges::copy(superblock.Identifier(), info_.volume_identifier.begin());
@@ -43,7 +44,7 @@ void ExtProcessor::TakeFigures() {
   info_.feature_flags = GetExtFeatureFlags(superblock);
   info_.record_size = geometry.inode_size;
   info_.record_count = geometry.InodeCount();
-  info_.free_records = superblock.Get(superblock::kFreeInodes);
+  info_.free_records = std::min(superblock.Get(superblock::kFreeInodes), geometry.InodeCount());
   info_.bytes_per_inode = static_cast<uint32_t>(std::min<uint64_t>(
       uint64_t{geometry.blocks_per_group} * geometry.block_size / geometry.inodes_per_group,
       std::numeric_limits<uint32_t>::max()));

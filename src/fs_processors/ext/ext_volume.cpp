@@ -186,9 +186,7 @@ void ExtVolume::TakeSuperblock(uint64_t block) {
       now.Get(superblock::kJournalInode) != superblock_.Get(superblock::kJournalInode) ||
       now.Get(superblock::kJournalDevice) != 0 ||
       now.Get(superblock::kReservedDescriptorBlocks) !=
-          superblock_.Get(superblock::kReservedDescriptorBlocks) ||
-      now.Get(superblock::kFreeInodes) > geometry_.InodeCount() - geometry_.reserved_inodes ||
-      now.Get(superblock::kFreeBlocks) >= geometry_.block_count) {
+          superblock_.Get(superblock::kReservedDescriptorBlocks)) {
     throw UnfinishedTransactions(Here());
   }
   superblock_ = now;

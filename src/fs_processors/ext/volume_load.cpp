@@ -63,14 +63,6 @@ void CheckVersion(const ext::Superblock& superblock, const ext::Geometry& geomet
   }
 }
 
-void CheckFreeCounts(const ext::Superblock& superblock, const ext::Geometry& geometry) {
-  if (superblock.Get(superblock::kFreeInodes) > geometry.InodeCount() - geometry.reserved_inodes ||
-      superblock.Get(superblock::kFreeBlocks) >= geometry.block_count ||
-      superblock.Get(superblock::kReservedBlocks) >= geometry.block_count) {
-    throw InvalidFileSystem(Here());
-  }
-}
-
 }  // namespace
 
 void ExtVolume::Load(FileSystemKind wanted, uint64_t partition_sectors) {
@@ -95,7 +87,10 @@ void ExtVolume::CheckSuperblock(const ExtKind& kind, uint64_t partition_sectors)
     throw ErrorInSuperblock(Here(), resizer_errors::kInvalidPartitionSize);
   }
   CheckVersion(superblock_, geometry);
-  CheckFreeCounts(superblock_, geometry);
+  // What is free, the groups tell: the superblock's sums are wrong after many a crash.
+  if (superblock_.Get(superblock::kReservedBlocks) >= geometry.block_count) {
+    throw InvalidFileSystem(Here());
+  }
   geometry_ = geometry;
 }
 

@@ -52,7 +52,7 @@ TEST(ExtAnalysis, RefusesWhatContradictsItself) {
       {"link /out/file /sub/again", 0x70013},
       {"unlink /out/dir", 0x70013},
       {"clri /out/dir", 0x70017},
-      {"ssv first_ino 900", 0x70005},
+      {"ssv first_ino 900", 0x7000e},
       {"set_bg 0 inode_bitmap 1", 0x70011},
   };
   ExtImage image(12 * kMiB, "-t ext2 -b 1024");

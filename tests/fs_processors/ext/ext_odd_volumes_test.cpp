@@ -82,6 +82,14 @@ TEST(ExtOddVolumes, ASelectionTakesWhatNobodyMinds) {
       {"-t ext2 -b 1024 -O ^filetype",
        "tune2fs -O filetype $img && printf 'mkdir new\nln /out/file new/name\n"
        "sif /out/file links_count 2\n' | debugfs -w -f - $img"},
+      // One name twice, in two blocks of its folder.
+      {"-t ext2 -b 1024 -O ^dir_index",
+       "name=$(debugfs -R 'ls -p many' $img | sed -n 4p | cut -d/ -f6) && other=${name%?}X &&"
+       "printf \"expand_dir many\\nlink /out/file many/$other\\nsif /out/file links_count 2\\n\" |"
+       "debugfs -w -f - $img && LC_ALL=C sed -i \"s/$other/$name/\" $img"},
+      {"-t ext2 -b 1024",
+       "printf 'ssv free_blocks_count 99999999\\nssv free_inodes_count "
+       "99999999\\n' | debugfs -w -f - $img"},
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(testing::Message() << each.format << " " << each.change);
