@@ -186,9 +186,8 @@ VolumeHeader ParseVolumeHeader(std::span<const uint8_t, VolumeHeader::kSize> byt
 
 Common::Error CheckVolumeHeader(const VolumeHeader& header) {
   const bool current = header.magic == VolumeHeader::kMagic;
-  const bool known = current || header.magic == VolumeHeader::kMagicKind1 ||
-                     header.magic == VolumeHeader::kMagicKind2;
-  if (!known || header.number == 0 || header.archive_id == 0) return Corrupted(Here());
+  if (!header.has_known_magic() || header.number == 0 || header.archive_id == 0)
+    return Corrupted(Here());
   if (current && header.size > kSizeBeforeChecksum && header.checksum != Checksum(header)) {
     return Corrupted(Here());
   }

@@ -29,6 +29,9 @@ struct VolumeHeader {
   uint32_t checksum = 0;
   uint32_t data_offset = 0;  // where in the file the data begins
 
+  bool has_known_magic() const {
+    return magic == kMagic || magic == kMagicKind1 || magic == kMagicKind2;
+  }
   bool is_container() const { return flags & kContainerFlag; }
 };
 

@@ -11,6 +11,7 @@ struct Archive {
   const char* name;
   const char* make_partition;  // a shell command that makes the file "part"
   const char* options;         // of archive.py
+  const char* beside = "";     // a shell command that puts a file beside its three volumes
 };
 
 std::ostream& operator<<(std::ostream& out, const Archive& archive) { return out << archive.name; }
@@ -36,6 +37,11 @@ const Archive kArchives[] = {
     {"SpareEntriesOfChunks", kFat, "--spare-entries 100"},
     {"ChunksBehindTheFileSystem", "truncate -s 1M part && mkfs.fat part && truncate -s 2M part",
      "--sector-by-sector --keep-zeros"},
+    {"TextBehindTheLastVolume", kFat, "", "echo text >archive/backup4.zar"},
+    {"ZipBehindTheLastVolume", kFat, "", "zip -q part.zip part && mv part.zip archive/backup4.zar"},
+    {"UnfinishedAppend", kFat, "",
+     "mkdir -p longer && $fixtures/archive.py --volumes 5 longer/backup.zar part &&"
+     "mv longer/backup4.zar archive"},
 };
 
 class EveryArchive : public testing::TestWithParam<Archive> {};
@@ -50,6 +56,7 @@ TEST_P(EveryArchive, IsPrepared) {
     SCOPED_TRACE(way);
     ASSERT_TRUE(backup.Run("rm -f archive/* mount/*"));
     ASSERT_TRUE(backup.Pack(std::string(GetParam().options) + way, "part")) << backup.output();
+    ASSERT_TRUE(backup.Run(GetParam().beside)) << backup.output();
     const auto archive = backup.FilesIn("archive");
     std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
     ASSERT_EQ(backup.Prepare(items), 0u);
@@ -71,12 +78,12 @@ TEST(PartitionThatNoProcessorTakes, IsRefusedWhenItIsDamagedOrLacksFiles) {
       {"Damaged",
        MAKE_EXT("-t ext2 -b 1024") " && printf 'ssv first_data_block 0' | debugfs -w -f - part",
        ""}};
-  for (const auto& [name, make_partition, options] : archives) {
+  for (const Archive& archive : archives) {
     for (const char* way : {"", " --volumes 3"}) {
-      SCOPED_TRACE(std::string(name) + way);
+      SCOPED_TRACE(std::string(archive.name) + way);
       Backup backup;
-      ASSERT_TRUE(backup.Run(make_partition)) << backup.output();
-      ASSERT_TRUE(backup.Pack(std::string(options) + way, "part")) << backup.output();
+      ASSERT_TRUE(backup.Run(archive.make_partition)) << backup.output();
+      ASSERT_TRUE(backup.Pack(std::string(archive.options) + way, "part")) << backup.output();
       std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
       EXPECT_EQ(backup.Prepare(items), 31u);
     }

@@ -77,11 +77,17 @@ int64_t FindModifiedTime(VolumePlace& place, uint64_t archive_id) {
   return file_object::failed(entry.get()) ? 0 : entry->modified_time();
 }
 
-ArchiveState LoadFrom(VolumePlace place) {
-  const VolumeHeader named = LoadNamedHeader(place);
+// `own` is what LoadOwnTable found.
+ArchiveState LoadFrom(VolumePlace place, const Table& own) {
+  VolumeHeader named = LoadNamedHeader(place);
   const uint64_t archive_id = named.archive_id;
   const uint32_t newest = place.SettleBaseName(named);
   if (newest == 0) ThrowNotFound();
+  // A volume that was never finished says nothing of how the archive has gone on since then.
+  if (!own.empty() && named.number > own.size()) {
+    named.number = static_cast<uint32_t>(own.size());
+    named.tag = own.back().tag;
+  }
 
   std::unique_ptr<ReservedData> reserved = LoadReservedData(place, archive_id);
   if (reserved && !MayHold(reserved->volumes, named)) reserved.reset();
@@ -108,7 +114,7 @@ ArchiveState LoadFrom(VolumePlace place) {
 Table LoadOwnTable(VolumePlace& place) {
   const std::u16string name = place.names().GenerateName(ArchiveNameGenerator::kBaseName);
   try {
-    return LoadFrom(VolumePlace(*place.folders().back(), name)).volumes.entries();
+    return LoadFrom(VolumePlace(*place.folders().back(), name), {}).volumes.entries();
   } catch (const Common::Error& error) {
     if (!error.Is(file_errors::kNotFound) && !error.Is(file_errors::kNotLastVolume)) throw;
     return {};
@@ -140,7 +146,7 @@ ArchiveState LoadArchive(rio_dir& root, std::u16string_view name) {
   VolumePlace place(root, name);
   Table own;
   if (place.folders().size() > 1) own = LoadOwnTable(place);
-  ArchiveState state = LoadFrom(std::move(place));
+  ArchiveState state = LoadFrom(std::move(place), own);
   // Elsewhere it may have grown from a state that it has left since then.
   const Table& all = state.volumes.entries();
   if (own.size() > all.size() || !std::equal(own.begin(), own.end(), all.begin()) ||

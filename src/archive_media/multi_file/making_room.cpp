@@ -28,16 +28,26 @@ bool GoesOnFrom(std::span<const VolumeEntry> volumes, VolumeFile& volume) {
   throw error;
 }
 
-// Whether a new file may take the place of this one or, elsewhere, hide it.
+// Whether an archive ended with this volume at some time.
+bool HasTable(VolumeFile& volume) {
+  std::vector<VolumeEntry> table;
+  const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
+  if (error.Is(file_errors::kNotLastVolume)) return false;
+  if (error && !IsDamage(error)) throw error;
+  return true;
+}
+
+// Whether a new file may take the place of this one. Elsewhere it replaces nothing: there, only
+// what the archive may have gone on with is in its way.
 bool MayGo(std::unique_ptr<ri_file> file, uint32_t name, uint64_t archive_id,
            std::span<const VolumeEntry> volumes, bool elsewhere) {
   if (SizeOf(*file) == 0) return true;
   Common::Error damage;
   std::optional<VolumeFile> volume = Examine(std::move(file), {archive_id, {}, {}}, damage);
   if (!volume) return elsewhere && !damage;
-  if (volume->header.number != name) return false;
+  if (volume->header.number != name) return elsewhere;
   if (GoesOnFrom(volumes, *volume)) ThrowInUse();
-  return IsUnfinished(*volume);
+  return IsUnfinished(*volume) || (elsewhere && !HasTable(*volume));
 }
 
 // After a power cut, a file can be shorter than what was written to it, or hold zeros instead.
@@ -68,12 +78,7 @@ void ThrowAlreadyExists() {
 
 bool IsUnfinished(VolumeFile& volume) {
   if (volume.header.number == ArchiveNameGenerator::kReservedData) return true;
-  std::vector<VolumeEntry> table;
-  const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
-  if (!error.Is(file_errors::kNotLastVolume)) {
-    if (error && !IsDamage(error)) throw error;
-    return false;
-  }
+  if (HasTable(volume)) return false;
   std::array<uint8_t, kGrowingMark.size()> mark{};
   if (const Common::Error failure = ReadAt(*volume.file, VolumeHeader::kSize, mark)) throw failure;
   return mark == kGrowingMark;

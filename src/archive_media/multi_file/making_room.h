@@ -21,8 +21,8 @@ inline constexpr std::array<uint8_t, 8> kGrowingMark = {'g', 'r', 'o', 'w', 'i',
 bool IsUnfinished(VolumeFile& volume);
 
 // Makes `name` free where new files are made, for a file of this archive. What an unfinished change
-// of the archive left there goes; anything else throws "already exists". In the other folders only
-// volumes of this archive count, which the new file would hide: they stay, and throw the same.
+// of the archive left there goes; anything else throws "already exists". In the other folders all
+// files stay, and only volumes with which this archive may have gone on throw the same.
 //
 // `volumes` are those that the archive had when it was read. A volume that goes on from there has
 // come since then: somebody else is changing the archive, which throws "lock failed".

@@ -12,6 +12,15 @@ void ThrowUnlessNoFile(rio_dir& folder, const std::u16string& name) {
   if (!entry || !IsFolderKind(entry->kind())) throw error;
 }
 
+// Whether a file without a sound header is a damaged volume. Zeros are what a power cut leaves, and
+// where something else was written over a header, a volume's end still tells.
+bool WasVolume(VolumeFile& file) {
+  if (file.header.magic == 0 || file.header.has_known_magic()) return true;
+  std::vector<VolumeEntry> table;
+  const Common::Error error = ReadEndOfVolume(*file.file, file.header, table);
+  return !error.Is(file_errors::kNotLastVolume) && !error.Is(file_errors::kEndOfFile);
+}
+
 }  // namespace
 
 bool WantedVolume::Matches(const VolumeHeader& header) const {
@@ -44,7 +53,7 @@ std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVol
   if (!error && wanted.Matches(volume.header)) return volume;
   if (!error || error.Is(file_errors::kEndOfFile)) return std::nullopt;
   if (!IsDamage(error)) throw error;
-  damage = std::move(error);
+  if (WasVolume(volume)) damage = std::move(error);
   return std::nullopt;
 }
 

@@ -37,7 +37,7 @@ std::unique_ptr<rio_file> OpenFileForWritingIn(rio_dir& folder, const std::u16st
 // Whether what was read is at fault, and not the reading.
 bool IsDamage(const Common::Error& error);
 
-// None for another volume, and for a file that is none; when it may have been one, `damage` tells.
+// None for another volume, and for a file that is none; when it has been one, `damage` tells.
 std::optional<VolumeFile> Examine(std::unique_ptr<ri_file> file, const WantedVolume& wanted,
                                   Common::Error& damage);
 

@@ -44,6 +44,10 @@ std::vector<Case> Cases() {
   const Bytes a2 = a.Next("two.", false);
   const Bytes a3 = a.Next("three.", true);
   const Bytes a4 = a.Unfinished("unfinished");
+  VolumeMaker without_end(1);
+  without_end.Next("-", false);
+  without_end.Next("-", false);
+  const Bytes other3 = without_end.Next("unfinished", false);
   const Bytes other1 = Single(2, "other");
   const Bytes other2 = Single(3, "stranger");
   VolumeMaker b(4);
@@ -104,11 +108,37 @@ std::vector<Case> Cases() {
        0,
        0,
        {u"a4.ext"}},
-      {"the last volume of a continued archive lies elsewhere",
+      {"... which is named",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", a3}, {u"a4.ext", a4}},
+       u"a4.ext",
+       "one.two.three.",
+       0,
+       0,
+       {u"a4.ext"}},
+      {"the last volume of a continued archive is away, or another program never made it",
        {{u"a.ext", a1}, {u"a2.ext", a2}},
        u"a.ext",
        "one.",
-       kExists},
+       kExists,
+       0},
+      {"... and the others are named",
+       {{u"a.ext", a1}, {u"a2.ext", a2}},
+       u"a2.ext",
+       "one.",
+       kExists,
+       0},
+      {"... of several",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", other3}},
+       u"a3.ext",
+       "one.",
+       kExists,
+       0},
+      {"a copy of the first volume has the next name",
+       {{u"a.ext", a1}, {u"a2.ext", a1}},
+       u"a.ext",
+       "one.",
+       kExists,
+       0},
       {"an empty file has the next name",
        {{u"a.ext", a1}, {u"a2.ext", {}}},
        u"a.ext",
@@ -117,12 +147,18 @@ std::vector<Case> Cases() {
        0,
        {u"a2.ext"}},
 
+      {"a file that is no archive has the next name",
+       {{u"a.ext", a1}, {u"a2.ext", Bytes(100, 'x')}},
+       u"a.ext",
+       "one.",
+       kExists,
+       0},
       {"a file that is no archive has the first volume's number",
        {{u"a.ext", a1}, {u"a1.ext", Bytes(100, 'x')}, {u"a2.ext", a2}, {u"a3.ext", a3}},
        u"a.ext",
        "one.two.three."},
-      {"a damaged file stands where the volume after the next would",
-       {{u"a.ext", a1}, {u"a3.ext", Bytes(100, 'x')}},
+      {"a damaged volume stands where the one after the next would",
+       {{u"a.ext", a1}, {u"a3.ext", Damaged(a3, 20)}},
        u"a.ext",
        "one.",
        file_errors::kFileCorrupted.code},
@@ -133,6 +169,10 @@ std::vector<Case> Cases() {
        "error 4000d"},
       {"the newest volume's header is damaged",
        {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Damaged(a3, 20)}},
+       u"a.ext",
+       "error 4000d"},
+      {"a power cut left zeros of the newest volume",
+       {{u"a.ext", a1}, {u"a2.ext", Bytes(a2.size(), 0)}},
        u"a.ext",
        "error 4000d"},
       {"the volume before an unfinished one is missing",
@@ -168,7 +208,7 @@ std::u16string FolderPath(const std::filesystem::path& path) {
   return JoinPath(u"", platform::PathFromLinux(path.native())).value();
 }
 
-// As a mount folder does it. Leftovers stay, too.
+// As a mount folder does it, in two calls. Leftovers stay, too.
 void GrowInAnotherFolder(const Case& c) {
   MemoryDir archive_folder;
   archive_folder.Restore(c.files);
@@ -177,14 +217,17 @@ void GrowInAnotherFolder(const Case& c) {
 
   EXPECT_EQ(Content(*folders, c.name), c.content);
   if (!c.content.starts_with("error")) {
-    Common::Error error;
-    auto archive = Open(*folders, c.name, error);
-    ASSERT_TRUE(archive);
-    EXPECT_EQ(Add(*archive, "new"), c.result_in_another);
-    archive.reset();
-    const std::string grown = std::string(c.content) + (c.result_in_another ? "" : "new");
-    EXPECT_EQ(Content(*folders, c.name), grown);
-    EXPECT_EQ(mount_folder.Files().size(), c.result_in_another ? 0u : 1u);
+    std::string content(c.content);
+    for (const char* addition : {"new.", "newer."}) {
+      Common::Error error;
+      auto archive = Open(*folders, c.name, error);
+      ASSERT_TRUE(archive);
+      EXPECT_EQ(Add(*archive, addition), c.result_in_another);
+      archive.reset();
+      if (!c.result_in_another) content += addition;
+      EXPECT_EQ(Content(*folders, c.name), content);
+    }
+    EXPECT_EQ(mount_folder.Files().size(), c.result_in_another ? 0u : 2u);
   }
   EXPECT_EQ(archive_folder.Files(), c.files);
 }
@@ -262,6 +305,30 @@ TEST(ArchiveFolder, AMountedVolumeEndsTheFoldersUseOnceTheArchiveHasGoneOnWithou
   }
 }
 
+// Until they come back, it serves the archive that others lack the end of.
+TEST(ArchiveFolder, AMountFolderThatWentOnWithoutTheLastVolumesIsRefusedWhenTheyComeBack) {
+  VolumeMaker a(1);
+  MemoryDir mount_folder, archive_folder;
+  archive_folder.Put(u"a.ext", a.Next("one.", true));
+  archive_folder.Put(u"a2.ext", a.Next("two.", false));
+  const auto folders = Unite(mount_folder, archive_folder);
+  Common::Error error;
+  for (int calls = 1; calls <= 3; ++calls) {
+    ASSERT_EQ(Add(*Open(*folders, u"a2.ext", error), "new."), 0u);
+    const FileMap mounted = mount_folder.Files();
+    const FileMap incomplete = archive_folder.Files();
+    archive_folder.Put(u"a3.ext", VolumeMaker(a).Next("three.", true));
+    const FileMap complete = archive_folder.Files();
+    for (const char16_t* name : {u"a.ext", u"a2.ext", u"a3.ext"}) {
+      EXPECT_FALSE(Open(*folders, name, error));
+      EXPECT_EQ(HostResult(error), 80u);
+    }
+    EXPECT_EQ(mount_folder.Files(), mounted);
+    EXPECT_EQ(archive_folder.Files(), complete);
+    archive_folder.Restore(incomplete);
+  }
+}
+
 // Named by a volume that both states have, it must not come back as it was.
 TEST(ArchiveFolder, AMountFolderDoesNotBringAnOldStateBack) {
   VolumeMaker a(1);
@@ -277,7 +344,7 @@ TEST(ArchiveFolder, AMountFolderDoesNotBringAnOldStateBack) {
   Common::Error error;
   EXPECT_FALSE(Open(*folders, u"a.ext", error));
   EXPECT_EQ(HostResult(error), 80u);
-  archive_folder.Put(u"a3.ext", Bytes(100, 'x'));  // whatever may be newer is looked at
+  archive_folder.Put(u"a3.ext", Damaged(a.Next("three.", true), 20));  // it may be newer
   EXPECT_EQ(Content(*folders, u"a.ext"), "error 4000d");
 }
 
