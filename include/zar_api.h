@@ -113,8 +113,8 @@ typedef struct MountItem {
  * files of items that were done before it may stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
- * time: the second one may fail with 32. A process that was forked during a call of another thread
- * must not call itself: it could wait forever. */
+ * time: one of them may fail with 32, seldom both. A process that was forked during a call of
+ * another thread must not call itself: it could wait forever. */
 uint32_t ZarPrepareForMounting(const PrepareForMountingParams* params, uint32_t item_count,
                                MountItem* items);
 

@@ -120,10 +120,11 @@ TEST_F(Volumes, GrowBesideTheirOwnWithAClearFlag) {
 }
 
 TEST_F(Volumes, NeverReplaceAnotherArchivesFile) {
-  for (const char* folder : {"mount", "archive"}) {
-    const std::string stranger = std::string(folder) + "/backup4.zar";
+  for (const bool to_mount_folder : {true, false}) {
+    const std::string stranger = to_mount_folder ? "mount/backup4.zar" : "archive/backup4.zar";
     ASSERT_TRUE(backup_.Run("echo precious >" + stranger));
-    EXPECT_NE(backup_.Prepare(items_), 0u);
+    items_[0].flag = to_mount_folder;
+    EXPECT_EQ(backup_.Prepare(items_), 80u);
     EXPECT_TRUE(backup_.Run("echo precious | cmp - " + stranger + " && rm " + stranger));
   }
   EXPECT_TRUE(backup_.FilesIn("archive") == archive_);

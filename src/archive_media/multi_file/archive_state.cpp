@@ -23,10 +23,13 @@ VolumeHeader LoadNamedHeader(VolumePlace& place) {
   return first->header;
 }
 
-VolumeFile OpenVolume(VolumePlace& place, const VolumeHeader& named, uint32_t number) {
+// `newest` has just been seen. Only somebody who changes the archive can have taken it away.
+VolumeFile OpenVolume(VolumePlace& place, const VolumeHeader& named, uint32_t number,
+                      uint32_t newest) {
   WantedVolume wanted{named.archive_id, number, {}};
   if (number == named.number) wanted.tag = named.tag;
   std::optional<VolumeFile> volume = place.Open(wanted);
+  if (!volume && number == newest) ThrowInUse();
   if (!volume) ThrowNotFound();
   return std::move(*volume);
 }
@@ -40,11 +43,12 @@ bool MayHold(const Table& table, const VolumeHeader& named) {
 // The last volume table, looked for from volume `newest` down to `oldest`; empty when there is
 // none. What lies behind it was never finished.
 Table FindTable(VolumePlace& place, const VolumeHeader& named, uint32_t newest, uint32_t oldest) {
-  // Damage to a next volume would make this one look like the last.
-  place.OpenNamed(newest + 1, {named.archive_id, newest + 1, {}});
+  // Damage to a next volume would make this one look like the last. One that is sound has come
+  // since the newest was looked for.
+  if (place.OpenNamed(newest + 1, {named.archive_id, newest + 1, {}})) ThrowInUse();
 
   for (uint32_t number = newest; number >= oldest; --number) {
-    const VolumeFile volume = OpenVolume(place, named, number);
+    const VolumeFile volume = OpenVolume(place, named, number, newest);
     Table table;
     const Common::Error error = ReadEndOfVolume(*volume.file, volume.header, table);
     if (!error) {
@@ -60,7 +64,8 @@ Table FindTable(VolumePlace& place, const VolumeHeader& named, uint32_t newest, 
 // Volumes that a change wrote before it was interrupted: no table tells their sizes.
 void AddUnlisted(VolumePlace& place, const VolumeHeader& named, uint32_t newest, Table& table) {
   while (table.size() < newest) {
-    const VolumeFile volume = OpenVolume(place, named, static_cast<uint32_t>(table.size()) + 1);
+    const auto number = static_cast<uint32_t>(table.size()) + 1;
+    const VolumeFile volume = OpenVolume(place, named, number, newest);
     const uint64_t size = volume.file->size();
     ThrowRecorded(*volume.file);
     if (size < volume.header.data_offset) ThrowCorrupted();

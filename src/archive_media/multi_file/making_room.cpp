@@ -22,12 +22,6 @@ bool GoesOnFrom(std::span<const VolumeEntry> volumes, VolumeFile& volume) {
          std::ranges::equal(volumes, std::span(table).first(volumes.size()));
 }
 
-[[noreturn]] void ThrowInUse() {
-  Common::Error error(Here(), file_errors::kLockFailed);
-  error.AddWin32Status(platform::ERROR_SHARING_VIOLATION);
-  throw error;
-}
-
 // Whether an archive ended with this volume at some time.
 bool HasTable(VolumeFile& volume) {
   std::vector<VolumeEntry> table;
@@ -68,11 +62,31 @@ void DeleteFrom(rio_dir& folder, const std::u16string& name) {
   if (error && !IsMissing(error)) throw error;
 }
 
+// Another who changes the archive may have made the volume just now, and go on with it or be done
+// before it is deleted. Nobody goes on with an empty file.
+void DeleteLeftover(rio_dir& folder, const std::u16string& name, uint64_t archive_id) {
+  std::unique_ptr<rio_file> file = OpenFileForWritingIn(folder, name);
+  rio_file* const writable = file.get();
+  Common::Error damage;
+  if (auto volume = Examine(std::move(file), {archive_id, {}, {}}, damage)) {
+    if (!IsUnfinished(*volume)) ThrowInUse();
+    writable->set_size(0);
+    ThrowRecorded(*writable);
+  }
+  DeleteFrom(folder, name);
+}
+
 }  // namespace
 
 void ThrowAlreadyExists() {
   Common::Error error(Here(), file_errors::kAlreadyExists);
   error.AddWin32Status(platform::ERROR_FILE_EXISTS);
+  throw error;
+}
+
+void ThrowInUse() {
+  Common::Error error(Here(), file_errors::kLockFailed);
+  error.AddWin32Status(platform::ERROR_SHARING_VIOLATION);
   throw error;
 }
 
@@ -95,7 +109,7 @@ void MakeRoom(VolumePlace& place, uint32_t name, uint64_t archive_id,
     if (!MayGo(std::move(file), name, archive_id, volumes, elsewhere)) ThrowAlreadyExists();
     has_leftover = has_leftover || !elsewhere;
   }
-  if (has_leftover) DeleteFrom(place.new_files(), file_name);
+  if (has_leftover) DeleteLeftover(place.new_files(), file_name, archive_id);
 }
 
 void MakeRoomForTemporary(VolumePlace& place, uint32_t name, uint64_t archive_id) {

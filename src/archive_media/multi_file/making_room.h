@@ -14,8 +14,9 @@ namespace backupmedia {
 // last volumes are elsewhere, and is never replaced.
 inline constexpr std::array<uint8_t, 8> kGrowingMark = {'g', 'r', 'o', 'w', 'i', 'n', 'g', '!'};
 
-// With the system's own status for it, which is what a host gets.
+// "Already exists" and "lock failed" with the system's own status, which is what a host gets.
 [[noreturn]] void ThrowAlreadyExists();
+[[noreturn]] void ThrowInUse();
 
 // Whether the volume is what an unfinished change left: it may go.
 bool IsUnfinished(VolumeFile& volume);

@@ -33,9 +33,15 @@ void NewFile::Finish(uint32_t name, std::span<const VolumeEntry> volumes) {
   ThrowRecorded(*file_);
   MakeRoom(place_, name, archive_id_, volumes);
   file_.reset();
-  place_.new_files().move(temporary_name_, place_.names().GenerateName(name));
+  const std::u16string file_name = place_.names().GenerateName(name);
+  place_.new_files().move(temporary_name_, file_name);
   const Common::Error error = place_.new_files().take_error();
-  if (error.Is(file_errors::kAlreadyExists)) ThrowAlreadyExists();  // a folder has the name
+  // While nobody held the file, others who change the archive may have taken it for a leftover.
+  if (error.Is(file_errors::kNotFound)) ThrowInUse();
+  if (error.Is(file_errors::kAlreadyExists)) {
+    if (OpenFileIn(place_.new_files(), file_name)) ThrowInUse();  // it was not there before
+    ThrowAlreadyExists();                                         // a folder has the name
+  }
   if (error) throw error;
   named_ = true;
 }

@@ -77,6 +77,10 @@ void TakeUpReservedData(ArchiveState& state, uint64_t volume_size_limit) {
   Copy(reserved, file);
   file.Write(table);
   file.Finish(header.number, state.volumes.entries());
+  // Another host that takes the same up may have brought its own file to that place.
+  if (!state.place.FindNamed(header.number, {state.archive_id, header.number, header.tag})) {
+    ThrowInUse();
+  }
 
   state.volumes = std::move(volumes);
   state.reserved.reset();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "archive_media/multi_file/making_room.h"
 #include "kernel/errors/borders.h"
 
 namespace backupmedia {
@@ -109,6 +110,7 @@ VolumeFile& MultiFileArchiveRandomAccess::OpenForWriting(uint32_t index) {
     open_.erase(open);  // it would keep the file from being opened again
   }
   std::optional<VolumeFile> volume = place_.OpenForWriting(Wanted(index));
+  if (!volume && index >= first_made_) ThrowInUse();  // others took it for a leftover
   if (!volume) throw Common::Error(Here(), file_errors::kNotFound);
   return open_.emplace(index, std::move(*volume)).first->second;
 }

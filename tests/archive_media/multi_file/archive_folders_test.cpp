@@ -38,6 +38,11 @@ Bytes Damaged(Bytes file, size_t position) {
   return file;
 }
 
+Bytes Overwritten(Bytes file) {
+  std::fill_n(file.begin(), VolumeHeader::kSize, 'x');
+  return file;
+}
+
 std::vector<Case> Cases() {
   VolumeMaker a(1);
   const Bytes a1 = a.Next("one.", true);
@@ -169,6 +174,10 @@ std::vector<Case> Cases() {
        "error 4000d"},
       {"the newest volume's header is damaged",
        {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Damaged(a3, 20)}},
+       u"a.ext",
+       "error 4000d"},
+      {"something else was written over the newest volume's header",
+       {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a3.ext", Overwritten(a3)}},
        u"a.ext",
        "error 4000d"},
       {"a power cut left zeros of the newest volume",
@@ -392,6 +401,57 @@ TEST(ArchiveFolder, AVolumeThatSomebodyFinishedMeanwhileStays) {
   EXPECT_EQ(HostResult(second->take_error()), 32u);
   second.reset();
   EXPECT_EQ(Content(folder, u"a.ext"), "one.first");
+}
+
+// A new volume is closed for a moment while it gets its name, and again before it is written to.
+// Then another host may take it for a leftover, and bring its own.
+TEST(ArchiveFolder, IsInUseWhenANewVolumeGoesWhileNobodyHoldsIt) {
+  VolumeMaker a(1);
+  const Bytes a1 = a.Next("one.", true);
+  const Bytes a2 = a.Next("other", true);
+  struct Moment {
+    Operation operation;
+    std::u16string_view name;
+    FileMap files;  // from then on
+  };
+  for (const auto& [operation, name, files] :
+       {Moment{Operation::kMove, u"a$3.ext", {{u"a.ext", a1}}},
+        Moment{Operation::kMove, u"a$3.ext", {{u"a.ext", a1}, {u"a2.ext", a2}, {u"a$3.ext", a2}}},
+        Moment{Operation::kOpen, u"a2.ext", {{u"a.ext", a1}}}}) {
+    MemoryDir folder;
+    folder.Put(u"a.ext", a1);
+    Common::Error error;
+    const auto archive = Open(folder, u"a.ext", error);
+    folder.disk().fail = [&](const Access& access) {
+      const bool is_now = access.operation == operation && access.name == name;
+      if (is_now && folder.Files().contains(access.name)) folder.Restore(files);
+      return Common::Error();
+    };
+    archive->seek_end(0);
+    WriteExact(*archive, "new", 3);
+    EXPECT_EQ(HostResult(archive->take_error()), 32u);
+    EXPECT_EQ(folder.Files().contains(u"a2.ext"), files.contains(u"a2.ext"));
+  }
+}
+
+// What seems to be a leftover may be the volume that another host has just made.
+TEST(ArchiveFolder, AVolumeThatSomebodyFinishesAfterTheFirstLookStays) {
+  VolumeMaker a(1);
+  MemoryDir folder;
+  folder.Put(u"a.ext", a.Next("one.", true));
+  folder.Put(u"a2.ext", VolumeMaker(a).Unfinished("other"));
+  const Bytes finished = a.Next("other", true);
+  Common::Error error;
+  const auto archive = Open(folder, u"a.ext", error);
+  int looks = 0;
+  folder.disk().fail = [&](const Access& access) {
+    const bool is_look = access.name == u"a2.ext" && (access.operation == Operation::kOpen ||
+                                                      access.operation == Operation::kDelete);
+    if (is_look && ++looks == 2) folder.Bytes(u"a2.ext") = finished;
+    return Common::Error();
+  };
+  EXPECT_EQ(Add(*archive, "new"), file_errors::kLockFailed.code);
+  EXPECT_EQ(folder.Bytes(u"a2.ext"), finished);
 }
 
 // With real files, named by an absolute path.

@@ -159,6 +159,35 @@ TEST(InterruptedGrowth, CanBeRepeatedAfterAKill) {
   }
 }
 
+// Another host does the same while this one looks for reserved data, or is about to name the volume
+// with it.
+TEST(InterruptedGrowth, IsTakenUpByOneOfTwoHosts) {
+  const Start start = ArchiveWithReservedData();
+  MemoryDir folder;
+  folder.Restore(start.files);
+  Common::Error error;
+  Open(folder, u"a.ext", error).reset();
+  const FileMap taken_up = folder.Files();
+
+  folder.Restore(start.files);
+  folder.disk().fail = [&](const Access& access) {
+    if (access.name == u"a$1.ext") folder.Restore(taken_up);
+    return Common::Error();
+  };
+  EXPECT_FALSE(Open(folder, u"a.ext", error));
+  EXPECT_TRUE(error.Is(file_errors::kLockFailed));
+
+  folder.Restore(start.files);
+  folder.disk().fail = [&](const Access& access) {
+    if (access.operation == Operation::kMove) folder.Bytes(access.name) = taken_up.at(u"a4.ext");
+    return Common::Error();
+  };
+  EXPECT_FALSE(Open(folder, u"a.ext", error));
+  EXPECT_TRUE(error.Is(file_errors::kLockFailed));
+  folder.disk().fail = nullptr;
+  EXPECT_EQ(Content(folder, u"a.ext"), start.content);
+}
+
 // A power cut can take away what was written to a new volume before it had its name.
 TEST(InterruptedGrowth, CanBeRepeatedAfterATornWrite) {
   for (const Bytes& torn : {Bytes(5, 'x'), Bytes(31, 0), Bytes(2'000'000, 0)}) {
