@@ -30,6 +30,7 @@ uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
 FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t id)
     : DirectoryObject(id), driver_(driver), entries_(driver, id) {
   if (id == 0) return;
+  if (!driver.table().IsCluster(id)) Fail(Here(), file_errors::kOpenFailed);
   if (!fat::BeginsWithDots({entries_[0], 2 * fat::kEntrySize}) ||
       entries_.GetFirstCluster(0) != id) {
     Fail(Here(), file_errors::kFileCorrupted);

@@ -64,9 +64,6 @@ std::u16string FATDriver::GetVolumeLabel() {
 }
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_t id) {
-  if (id != 0 && !table_.IsCluster(static_cast<uint32_t>(id))) {
-    Fail(Here(), file_errors::kOpenFailed);
-  }
   const auto directory = std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
   // The root may have been what could not be read, and have no note.
   if (id == 0 && !moves_read_) moves_read_ = !HasNote(directory->entries());

@@ -13,6 +13,9 @@ namespace {
 
 constexpr uint32_t kMark = 0x45564f4d;  // "MOVE"
 
+// That a mount looks after. A killed host leaves one, and each takes two directories to read.
+constexpr int kMostNotes = 16;
+
 using fs_formats::Field;
 constexpr Field<uint32_t> kFromDirectory{1};
 constexpr Field<uint16_t> kFromIndex{5};
@@ -180,8 +183,10 @@ FinishedMoves FinishMoves(FATDriver& driver, const DriverVolume& volume) {
   FinishedMoves result;
   try {
     DirectoryEntries root(driver, 0);
-    for (uint32_t i = 0; i < root.count(); ++i) {
+    int notes = 0;
+    for (uint32_t i = 0; i < root.count() && notes < kMostNotes; ++i) {
       if (!IsNote(root[i])) continue;
+      ++notes;
       try {
         finisher.FinishMove(root[i]);
       } catch (const Common::Error& error) {
