@@ -2,15 +2,12 @@
 
 #include <algorithm>
 
+#include "fs_drivers/failure.h"
+#include "kernel/rounding.h"
+
 namespace {
 
 constexpr uint64_t kWindowSectors = 32;
-
-uint32_t GroupSize(const fat::Layout& layout) {
-  const uint32_t entry_bits = layout.EntryBits();
-  return entry_bits == 12 ? static_cast<uint32_t>(layout.EntryCount())
-                          : layout.sector_size * 8 / entry_bits;
-}
 
 }  // namespace
 
@@ -19,7 +16,8 @@ FATHandler::FATHandler(CachedVolume& volume, const fat::Layout& layout)
       layout_(layout),
       entry_bits_(layout.EntryBits()),
       end_(static_cast<uint32_t>(layout.EntryCount())),
-      group_size_(GroupSize(layout)),
+      group_sectors_(entry_bits_ == 12 ? 3 : 1),
+      group_size_(group_sectors_ * layout.sector_size * 8 / entry_bits_),
       unbroken_(Group(end_ - 1) + 1) {}
 
 uint32_t FATHandler::GetEntry(uint32_t cluster) {
@@ -43,9 +41,14 @@ void FATHandler::IncludeEntry(uint32_t cluster) {
 FATHandler::Window FATHandler::WindowOf(uint32_t cluster) const {
   const uint64_t table = layout_.FatStart(layout_.active_fat);
   const uint64_t end = table + layout_.SectorsOfEntries();
-  if (entry_bits_ == 12) return {table, end};  // entries lie across the sectors' borders
-  const uint64_t aligned = (table + cluster / group_size_) / kWindowSectors * kWindowSectors;
-  return {std::max(table, aligned), std::min(end, aligned + kWindowSectors)};
+  const uint64_t group = table + uint64_t{Group(cluster)} * group_sectors_;
+  Window window{table, end};  // entries of 12 bits are few
+  if (entry_bits_ != 12) {
+    const uint64_t aligned = group / kWindowSectors * kWindowSectors;
+    window = {std::max(table, aligned), std::min(end, aligned + kWindowSectors)};
+  }
+  if (!damaged_.contains(window.first)) return window;
+  return {group, std::min(end, group + group_sectors_)};
 }
 
 bool FATHandler::AreTogether(uint32_t cluster, uint32_t other) const {
@@ -57,10 +60,17 @@ void FATHandler::LoadWindow(uint32_t cluster) {
   const auto [first, end] = WindowOf(cluster);
   window_end_ = 0;  // until the new one is there
   window_ = {};
-  window_ = volume_.GetBlock(first, end - first);
+  try {
+    window_ = volume_.GetBlock(first, end - first);
+  } catch (const Common::Error& error) {
+    if (!error.Is(file_errors::kReadFailed) || end - first <= group_sectors_) throw;
+    damaged_.insert(first);
+    return LoadWindow(cluster);
+  }
   entries_ = window_.bytes().data();
-  window_first_ = static_cast<uint32_t>((first - table) * group_size_);
-  window_end_ = static_cast<uint32_t>(std::min<uint64_t>((end - table) * group_size_, end_));
+  window_first_ = static_cast<uint32_t>((first - table) / group_sectors_ * group_size_);
+  const uint64_t groups = DivideUp(end - table, group_sectors_);
+  window_end_ = static_cast<uint32_t>(std::min<uint64_t>(groups * group_size_, end_));
 }
 
 uint32_t FATHandler::EndOfGroup(uint32_t cluster) const {

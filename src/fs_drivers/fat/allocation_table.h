@@ -1,9 +1,11 @@
 // The file-allocation table of a mounted volume: how clusters are chained, and which are free.
 //
-// Clusters count from 2. Entries are read as they are needed, a few sectors at a time.
+// Clusters count from 2. Entries are read as they are needed, a few sectors at a time; where one of
+// these cannot be read, the others still are.
 #pragma once
 
 #include <cstdint>
+#include <set>
 
 #include "fs_drivers/cached_volume.h"
 #include "fs_formats/bitmap.h"
@@ -62,14 +64,17 @@ class FATHandler {
   CachedVolume& volume_;
   const fat::Layout& layout_;
   const uint32_t entry_bits_;
-  const uint32_t end_;         // behind the last cluster
-  const uint32_t group_size_;  // entries of a sector; those of 12 bits are one group
+  const uint32_t end_;  // behind the last cluster
+  // Sectors that hold whole entries, and how many: those of 12 bits may lie across a border.
+  const uint32_t group_sectors_;
+  const uint32_t group_size_;
 
   // Groups whose every entry names the following cluster: neither a free cluster nor the end of a
   // chain is in there.
   Bitmap unbroken_;
   uint64_t undone_ = 0;  // changes of the volume when it was made
 
+  std::set<uint64_t> damaged_;  // windows, by their first sector, that are read group by group
   BlockRef window_;
   uint8_t* entries_ = nullptr;  // in there
   uint32_t window_first_ = 0;   // entries

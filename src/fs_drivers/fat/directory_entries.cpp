@@ -38,24 +38,58 @@ DirectoryEntries::DirectoryEntries(FATDriver& driver, uint32_t first_cluster)
 void DirectoryEntries::Load() {
   const fat::Layout& layout = driver_.layout();
   const uint32_t sector_entries = layout.sector_size / kEntrySize;
-  std::vector<BlockRef> pages;
+  std::vector<Page> pages;
   if (first_cluster_ == 0 && !driver_.IsFat32()) {
     const uint32_t sectors = layout.root_directory_sectors;
-    pages.push_back(driver_.GetBlock(layout.DataStart() - sectors, sectors));
+    pages.push_back(ReadPage(layout.DataStart() - sectors, sectors));
     page_entries_ = sectors * sector_entries;
   } else {
     const uint32_t start = first_cluster_ != 0 ? first_cluster_ : layout.root_cluster;
-    const std::vector<uint32_t> clusters = driver_.GetDirectoryClusters(start);
-    for (const uint32_t cluster : clusters) pages.push_back(driver_.GetCluster(cluster));
+    const auto [clusters, damage] = driver_.GetDirectoryChain(start);
+    for (const uint32_t cluster : clusters) {
+      pages.push_back(ReadPage(driver_.SectorOf(cluster), layout.cluster_size));
+    }
+    if (damage) {  // as if the rest were a cluster that cannot be read
+      pages.push_back({0, {}, std::vector(driver_.ClusterBytes(), entry::kDeleted), damage});
+    }
     page_entries_ = layout.cluster_size * sector_entries;
-    last_cluster_ = clusters.empty() ? 0 : clusters.back();
+    last_cluster_ = clusters.empty() || damage ? 0 : clusters.back();
   }
   pages_ = std::move(pages);
   undone_ = driver_.undone();
 }
 
+DirectoryEntries::Page DirectoryEntries::ReadPage(uint64_t first_sector, uint32_t sectors) {
+  try {
+    return {first_sector, driver_.GetBlock(first_sector, sectors), {}, {}};
+  } catch (const Common::Error& error) {
+    if (!error.Is(file_errors::kReadFailed)) throw;
+  }
+  const uint32_t size = driver_.SectorSize();
+  Page page{first_sector, {}, std::vector(sectors * size, entry::kDeleted), {}};
+  for (uint32_t i = 0; i < sectors; ++i) {
+    try {
+      driver_.ReadSectors(&page.readable[i * size], first_sector + i, 1);
+    } catch (const Common::Error& error) {
+      if (!error.Is(file_errors::kReadFailed)) throw;
+      if (!page.damage) page.first_missing = i * size / kEntrySize;
+      page.damage = error;
+    }
+  }
+  if (!page.damage) page.block = driver_.GetBlock(first_sector, sectors);  // it was a moment's
+  return page;
+}
+
+Common::Error DirectoryEntries::DamageBefore(uint32_t index) const {
+  for (uint32_t first = 0; const Page& page : pages_) {
+    if (page.damage && first + page.first_missing < index) return page.damage;
+    first += page_entries_;
+  }
+  return {};
+}
+
 uint64_t DirectoryEntries::PositionOnVolume(uint32_t index) const {
-  return pages_[index / page_entries_].first_sector() * driver_.SectorSize() +
+  return pages_[index / page_entries_].first_sector * driver_.SectorSize() +
          index % page_entries_ * kEntrySize;
 }
 
@@ -71,6 +105,7 @@ DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
     const bool has_object = entry::kSize.Get(data) != 0 || (attributes & fat::kDirectory) != 0;
     if (!has_object || driver_.IsShown(GetFirstCluster(index))) return index;
   }
+  if (const Common::Error damage = DamageBefore(index)) throw damage;  // there may be others
   return {};
 }
 
@@ -140,8 +175,11 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
   const uint32_t first_page = first / page_entries_;
   const uint32_t last_page = (first + change_count - 1) / page_entries_;
   const auto pages = std::span(pages_).subspan(first_page, last_page - first_page + 1);
-  for (const BlockRef& page : pages) driver_.PrepareBlockWrite(page);  // it may write the others
-  for (const BlockRef& page : pages) page.MarkDirty();
+  for (const Page& page : pages) {
+    if (page.damage) throw page.damage;
+  }
+  for (const Page& page : pages) driver_.PrepareBlockWrite(page.block);  // it may write the others
+  for (const Page& page : pages) page.block.MarkDirty();
 }
 
 std::vector<uint8_t> DirectoryEntries::MakeNamed(std::u16string_view name, OptionalIndex replaced) {
@@ -194,7 +232,7 @@ void DirectoryEntries::AddPage() {
   if (!CanGrow()) Fail(Here(), file_errors::kCreateFailed);
   const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
   if (!cluster) Fail(Here(), file_errors::kDiskFull);
-  pages_.push_back(driver_.GetEmptyCluster(*cluster));
+  pages_.push_back({driver_.SectorOf(*cluster), driver_.GetEmptyCluster(*cluster), {}, {}});
   driver_.KeepOrder();  // nobody may find there what was in it before
   driver_.TakeCluster(*cluster);
   if (!driver_.table().AreTogether(*cluster, last_cluster_)) driver_.KeepOrder();

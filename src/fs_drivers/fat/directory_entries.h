@@ -3,6 +3,9 @@
 //
 // Entries are known by their index. The short entry of a file or directory carries everything but
 // the long name, whose parts stand in front of it: "an entry" is the short one.
+//
+// Of a damaged directory, all that can be read is there, and what cannot be looks deleted. Who
+// looks for an entry behind the last one that was found hears of the damage.
 #pragma once
 
 #include <cstdint>
@@ -26,10 +29,12 @@ class DirectoryEntries {
 
   // An entry's bytes, valid as long as this object.
   uint8_t* operator[](uint32_t index) {
-    return &pages_[index / page_entries_].bytes()[index % page_entries_ * fat::kEntrySize];
+    return pages_[index / page_entries_].data() + index % page_entries_ * fat::kEntrySize;
   }
   uint32_t count() const { return page_entries_ * static_cast<uint32_t>(pages_.size()); }
   uint64_t PositionOnVolume(uint32_t index) const;  // in bytes
+  // Whether all entries before this one could be read.
+  bool IsWholeUpTo(uint32_t index) const { return !DamageBefore(index); }
 
   uint32_t GetFirstCluster(uint32_t index) {
     return fat::GetFirstCluster(driver_.layout().kind, (*this)[index]);
@@ -47,7 +52,8 @@ class DirectoryEntries {
   OptionalIndex Find(const fat::ShortName& name);
   std::optional<fat::ShortName> FindLabel();
 
-  // To be called right before entries are changed through operator[].
+  // To be called right before entries are changed through operator[]. Throws what is wrong with a
+  // cluster that cannot be read whole.
   void BeginChange(uint32_t first, uint32_t count = 1);
 
   // Where an entry lies with its long name in front of it.
@@ -80,7 +86,21 @@ class DirectoryEntries {
   fat::ShortName MakeShortName(const ShortNameBasis& basis, OptionalIndex except);
 
  private:
+  // A cluster, or the whole fixed root.
+  struct Page {
+    uint64_t first_sector;
+    BlockRef block;
+    // In place of a block that cannot be read whole, and why it cannot.
+    std::vector<uint8_t> readable;
+    Common::Error damage;
+    uint32_t first_missing = 0;  // entry
+
+    uint8_t* data() { return block ? block.bytes().data() : readable.data(); }
+  };
+
   void Load();
+  Page ReadPage(uint64_t first_sector, uint32_t sectors);
+  Common::Error DamageBefore(uint32_t index) const;
   std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced);
   void NamesLeave(uint32_t index);
   uint32_t CountLongNameEntries(uint32_t index);
@@ -89,8 +109,8 @@ class DirectoryEntries {
 
   FATDriver& driver_;
   const uint32_t first_cluster_;
-  uint64_t undone_ = 0;          // changes of the volume, when the pages were read
-  std::vector<BlockRef> pages_;  // clusters, or the whole fixed root
+  uint64_t undone_ = 0;  // changes of the volume, when the pages were read
+  std::vector<Page> pages_;
   uint32_t page_entries_ = 0;
   uint32_t last_cluster_ = 0;  // 0: the directory cannot grow
 };

@@ -31,8 +31,12 @@ FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t id)
     : DirectoryObject(id), driver_(driver), entries_(driver, id) {
   if (id == 0) return;
   if (!driver.table().IsCluster(id)) Fail(Here(), file_errors::kOpenFailed);
-  if (!fat::BeginsWithDots({entries_[0], 2 * fat::kEntrySize}) ||
-      entries_.GetFirstCluster(0) != id) {
+  if (!entries_.IsWholeUpTo(2)) return;  // nobody can tell
+  const auto is = [&](uint32_t index, const fat::ShortName& name) {
+    return fat::GetName(entries_[index]) == name && IsDirectory(index);
+  };
+  // One of the two is enough: a damaged one keeps nobody from the files.
+  if (entries_.GetFirstCluster(0) != id || !(is(0, fat::kSelfName) || is(1, fat::kParentName))) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
 }

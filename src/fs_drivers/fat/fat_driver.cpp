@@ -66,7 +66,7 @@ std::u16string FATDriver::GetVolumeLabel() {
 std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_t id) {
   const auto directory = std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
   // The root may have been what could not be read, and have no note.
-  if (id == 0 && !moves_read_) moves_read_ = !HasNote(directory->entries());
+  if (id == 0 && !moves_read_) moves_read_ = !MayHaveNote(directory->entries());
   return directory;
 }
 
@@ -96,16 +96,28 @@ BlockRef FATDriver::GetEmptyCluster(uint32_t cluster) {
   return block;
 }
 
-std::vector<uint32_t> FATDriver::GetDirectoryClusters(uint32_t first) {
+FATDriver::DirectoryChain FATDriver::GetDirectoryChain(uint32_t first) {
   const uint64_t most = std::max(DirectoryEntries::kMostBytes / ClusterBytes(), 1u);
-  std::vector<uint32_t> clusters;
-  for (ClusterRun run{0, 0, first}; table_.GetRun(run);) {
-    if (clusters.size() + run.length() > most) {
-      Fail(Here(), file_errors::kFileCorrupted);
+  DirectoryChain chain;
+  std::vector<uint32_t>& clusters = chain.clusters;
+  ClusterRun run{0, 0, first};
+  try {
+    while (clusters.size() <= most && table_.GetRun(run)) {
+      for (uint32_t cluster = run.first; cluster < run.end; ++cluster) clusters.push_back(cluster);
     }
-    for (uint32_t cluster = run.first; cluster < run.end; ++cluster) clusters.push_back(cluster);
+    if (clusters.size() <= most) return chain;
+    chain.damage = Common::Error(Here(), file_errors::kFileCorrupted);
+  } catch (const Common::Error& error) {
+    if (!error.Is(file_errors::kReadFailed)) throw;
+    clusters.push_back(run.next);  // whatever comes behind it
+    chain.damage = error;
   }
-  return clusters;
+  // It may have come to where it was before.
+  std::set<uint32_t> known;
+  const auto is_known = [&](uint32_t cluster) { return !known.insert(cluster).second; };
+  clusters.erase(std::ranges::find_if(clusters, is_known), clusters.end());
+  if (clusters.size() > most) clusters.resize(most);
+  return chain;
 }
 
 void FATDriver::SetFirstCluster(uint8_t* entry, uint32_t cluster) const {

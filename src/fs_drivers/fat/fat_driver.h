@@ -44,14 +44,14 @@ class FATDriver final : public FileSystemDriverWindows {
   uint64_t SectorOf(uint32_t cluster) const {
     return layout_.DataStart() + uint64_t{cluster - 2} * layout_.cluster_size;
   }
-  BlockRef GetCluster(uint32_t cluster) {
-    return GetBlock(SectorOf(cluster), layout_.cluster_size);
-  }
   BlockRef GetEmptyCluster(uint32_t cluster);  // all zeros, to be written
 
-  // The chain of a directory. Throws "file corrupted" when it is longer than one may be, as it is
-  // when it loops.
-  std::vector<uint32_t> GetDirectoryClusters(uint32_t first);
+  // The chain of a directory, as far as it leads, and why that may not be to its end.
+  struct DirectoryChain {
+    std::vector<uint32_t> clusters;
+    Common::Error damage;
+  };
+  DirectoryChain GetDirectoryChain(uint32_t first);
 
   // Within a directory entry.
   void SetFirstCluster(uint8_t* entry, uint32_t cluster) const;

@@ -45,7 +45,7 @@ uint64_t FATDriver::FATIterator::GetAllocatedSize() {
   FATDriver& driver = directory_->driver();
   const uint64_t cluster = driver.ClusterBytes();
   const uint32_t first = directory_->entries().GetFirstCluster(index_);
-  return IsFolderKind(GetKind()) ? driver.GetDirectoryClusters(first).size() * cluster
+  return IsFolderKind(GetKind()) ? driver.GetDirectoryChain(first).clusters.size() * cluster
                                  : RoundUp(GetSize(), cluster);
 }
 

@@ -171,7 +171,8 @@ void RemoveNote(DirectoryEntries& root, uint32_t note) {
   kMarkField.Set(root[note], 0);
 }
 
-bool HasNote(DirectoryEntries& root) {
+bool MayHaveNote(DirectoryEntries& root) {
+  if (!root.IsWholeUpTo(root.count())) return true;
   for (uint32_t i = 0; i < root.count(); ++i) {
     if (IsNote(root[i])) return true;
   }
@@ -183,6 +184,7 @@ FinishedMoves FinishMoves(FATDriver& driver, const DriverVolume& volume) {
   FinishedMoves result;
   try {
     DirectoryEntries root(driver, 0);
+    result.all_read = root.IsWholeUpTo(root.count());
     int notes = 0;
     for (uint32_t i = 0; i < root.count() && notes < kMostNotes; ++i) {
       if (!IsNote(root[i])) continue;

@@ -23,7 +23,7 @@ struct MovePlace {
 // when there is no room for one: the move must not begin then.
 uint32_t NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace& to);
 void RemoveNote(DirectoryEntries& root, uint32_t note);
-bool HasNote(DirectoryEntries& root);
+bool MayHaveNote(DirectoryEntries& root);  // it has one, or cannot be read whole
 
 struct FinishedMoves {
   // The volume as if its unfinished moves were complete; null when nothing of them is left.

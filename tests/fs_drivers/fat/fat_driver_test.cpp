@@ -598,6 +598,51 @@ TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
   }
 }
 
+// Of the table and of folders, a sector leads to a few files.
+TEST(DamagedFat, AnUnreadableSectorTakesNoOtherFiles) {
+  for (const char* make : {"mkfs.fat -F16 -s1 $img", "mkfs.fat -F32 -s1 $img"}) {
+    SCOPED_TRACE(make);
+    FatVolume volume(8 << 20, make);
+    volume.Mount();
+    const auto name = [](int i) { return "F" + std::to_string(i); };
+    for (const std::string folder : {"", "FOLDER/"}) {
+      for (int i = 10; i < 90; ++i) volume.Write(folder + name(i), std::string(20000, 'x'));
+      volume.root->create_dir(u"FOLDER", nullptr);
+    }
+    volume.root = nullptr;
+    const std::vector<uint8_t> boot = volume.disk->Read(0, 1);
+    const uint64_t table = fat::boot_sector::kReservedSectors.Get(&boot[0]);
+    std::vector<uint64_t> sectors;
+    for (uint64_t sector = table + 1; sector < table + 5; ++sector) sectors.push_back(sector);
+    for (uint64_t sector = 0; sector < Fdisk::SectorCount(*volume.disk); ++sector) {
+      const std::vector<uint8_t> bytes = volume.disk->Read(sector, 1);
+      if (bytes[0] == 'F' && bytes[3] == ' ') sectors.push_back(sector);
+    }
+    EXPECT_GT(sectors.size(), 10u);
+    for (const uint64_t sector : sectors) {
+      SCOPED_TRACE(sector);
+      volume.disk->Spoil(sector);
+      volume.root = TryMountFileSystem(*volume.disk, 0, Fdisk::SectorCount(*volume.disk));
+      ASSERT_TRUE(volume.root);
+      int lost = 0;
+      for (const std::string folder : {"", "FOLDER/"}) {
+        for (int i = 10; i < 90; ++i) {
+          const std::unique_ptr<ri_file> file(
+              volume.root->open_file(Utf8ToWide(folder + name(i)), true));
+          std::string text(20000, 0);
+          uint64_t done = 0;
+          if (file) file->read(text.data(), text.size(), done);
+          lost += done < text.size();
+        }
+      }
+      EXPECT_GT(lost, 0);
+      EXPECT_LE(lost, 16);
+      volume.root = nullptr;
+      volume.disk->Heal();
+    }
+  }
+}
+
 // Reads all there is, a few folders deep, then changes something.
 void Use(rio_dir& folder, int depth) {
   const std::unique_ptr<i_dir::iterator> entry(folder.begin());
