@@ -20,6 +20,11 @@ inline void RequireSound(bool sound, ErrorSiteId site) {
   if (!sound) Fail(site, file_errors::kFileCorrupted);
 }
 
+// Whether something on the volume cannot be read or contradicts itself: all else may be sound.
+inline bool IsDamage(const Common::Error& error) {
+  return error.Is(file_errors::kReadFailed) || error.Is(file_errors::kFileCorrupted);
+}
+
 // Steps that are all tried, whatever becomes of the others. The first failure is what is told.
 class Attempts {
  public:

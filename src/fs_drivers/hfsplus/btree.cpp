@@ -110,17 +110,24 @@ bool BTree::StandsOn(const Path& path, KeyView key) const {
   return order_.compare(KeyOf(path.back().node->record(path.back().index)), key) == 0;
 }
 
-BTree::Cursor::Cursor(BTree& tree, NodePointer node, size_t index)
-    : tree_(&tree), node_(std::move(node)), index_(index) {
+BTree::Cursor::Cursor(BTree& tree, uint32_t number, NodePointer node, size_t index)
+    : tree_(&tree), number_(number), node_(std::move(node)), index_(index) {
   SkipToRecord();
 }
 
 void BTree::Cursor::SkipToRecord() {
   while (index_ >= node_->record_count() && node_->next() != 0) {
     RequireSound(++steps_ <= tree_->file_.MostNodes(), Here());
-    node_ = tree_->LoadNode(node_->next(), 1);
+    const uint32_t next = node_->next();
+    node_ = tree_->LoadNode(next, 1);
+    is_chained_ = is_chained_ && node_->previous() == number_;
+    number_ = next;
     index_ = 0;
   }
+}
+
+bool BTree::Cursor::MayHaveMissed() const {
+  return !is_chained_ || (AtEnd() && number_ != tree_->file_.Get(btree_header::kLastLeaf));
 }
 
 KeyView BTree::Cursor::key() const { return KeyOf(node_->record(index_)); }
@@ -133,8 +140,18 @@ void BTree::Cursor::Next() {
 
 BTree::Cursor BTree::Seek(KeyView key) {
   Path path = FindPath(key);
-  if (path.empty()) return Cursor(*this, EmptyLeaf(), 0);
-  return Cursor(*this, std::move(path.back().node), path.back().index);
+  if (path.empty()) return Cursor(*this, 0, EmptyLeaf(), 0);
+  return Cursor(*this, path.back().number, std::move(path.back().node), path.back().index);
+}
+
+BTree::Cursor BTree::SeekBack(KeyView key) {
+  Path path = FindPath(key);
+  const bool is_there = StandsOn(path, key);
+  if (path.empty() || (!is_there && path.back().index == 0)) {
+    return Cursor(*this, 0, EmptyLeaf(), 0);
+  }
+  const Step& leaf = path.back();
+  return Cursor(*this, leaf.number, leaf.node, is_there ? leaf.index : leaf.index - 1);
 }
 
 std::optional<BTree::Bytes> BTree::Find(KeyView key) {

@@ -30,16 +30,20 @@ class BTree {
     KeyView key() const;
     Data data() const;
     void Next();
+    // Whether damage may have led past some records since the cursor was made.
+    bool MayHaveMissed() const;
 
    private:
     friend class BTree;
-    Cursor(BTree& tree, NodePointer node, size_t index);
+    Cursor(BTree& tree, uint32_t number, NodePointer node, size_t index);
     void SkipToRecord();
 
     BTree* tree_;
+    uint32_t number_;  // of the node
     NodePointer node_;
     size_t index_;
-    uint32_t steps_ = 0;  // from node to node; more than the tree has nodes are a loop
+    uint32_t steps_ = 0;      // from node to node; more than the tree has nodes are a loop
+    bool is_chained_ = true;  // each of these nodes also named the one before it
   };
 
   // As TreeFile. `order` outlives this object, too.
@@ -47,6 +51,8 @@ class BTree {
 
   // At the first record that does not come before `key`.
   Cursor Seek(KeyView key);
+  // At the last one that does not come after it, or at the end when there is none.
+  Cursor SeekBack(KeyView key);
   // The data of the record that has just this key.
   std::optional<Bytes> Find(KeyView key);
 

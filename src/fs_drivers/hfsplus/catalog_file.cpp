@@ -120,6 +120,15 @@ CatalogEntry CatalogFile::Resolve(CatalogEntry entry) {
   return *target;
 }
 
+CatalogEntry CatalogFile::ResolveWherePossible(const CatalogEntry& entry) {
+  try {
+    return Resolve(entry);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    return entry;
+  }
+}
+
 uint32_t CatalogFile::GetPrivateDataFolderID() {
   const auto folder = Find(kRootFolderId, kPrivateFolderName);
   if (!folder) return 0;
@@ -150,6 +159,7 @@ bool CatalogFile::Children::Next() {
   if (cursor_->AtEnd() || ParentOf(cursor_->key()) != entry_.parent) {
     // A volume that was left in the middle of changes is read as far as it goes.
     const bool is_complete = !count_ || catalog_->metadata_.was_left_in_change() ||
+                             !cursor_->MayHaveMissed() ||
                              *count_ == kValence.Get(catalog_->GetById(entry_.parent).data());
     RequireSound(is_complete, Here());
     return false;

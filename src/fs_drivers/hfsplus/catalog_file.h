@@ -47,12 +47,14 @@ class CatalogFile {
 
   // The file that a hard link stands for; any other entry stands for itself.
   CatalogEntry Resolve(CatalogEntry entry);
+  // Here, a link stands for itself as well when its file is missing or cannot be read.
+  CatalogEntry ResolveWherePossible(const CatalogEntry& entry);
 
   // The folder of the files with several names; 0 when there is none yet.
   uint32_t GetPrivateDataFolderID();
 
   // The entries of a folder in the order of their names. Throws "file corrupted" at the end when
-  // the folder should have more or fewer.
+  // damage keeps some of them from being found; a wrong count in the folder alone is none.
   class Children {
    public:
     Children(CatalogFile& catalog, uint32_t folder);  // before the first entry

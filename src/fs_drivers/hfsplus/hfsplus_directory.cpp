@@ -148,7 +148,8 @@ void HFSPlusDirectoryObject::Rename(std::u16string_view name, DirectoryObject& t
                             entry->id() == private_folder;
     const bool is_full = entry->IsFolder() && kValence.Get(entry->data()) != 0;
     const bool is_open =
-        !entry->IsFolder() && driver_.FindOpenFile(catalog().Resolve(*entry).id()) != nullptr;
+        !entry->IsFolder() &&
+        driver_.FindOpenFile(catalog().ResolveWherePossible(*entry).id()) != nullptr;
     if (is_private || entry->IsOfJournal() || (leaves_folder && (is_full || is_open))) {
       Fail(Here(), file_errors::kRenameFailed);
     }

@@ -63,7 +63,7 @@ bool HFSPlusIteratorObject::Next() {
 
 const CatalogEntry& HFSPlusIteratorObject::content() {
   if (!position_.entry().IsHardLink()) return position_.entry();
-  if (!content_) content_ = driver_.catalog().Resolve(position_.entry());
+  if (!content_) content_ = driver_.catalog().ResolveWherePossible(position_.entry());
   return *content_;
 }
 
@@ -117,7 +117,7 @@ std::vector<uint8_t> HFSPlusIteratorObject::GetSecurity() {
 }
 
 uint32_t HFSPlusIteratorObject::GetLinkCount() {
-  if (!position_.entry().IsHardLink()) return 1;
+  if (!position_.entry().IsHardLink() || content().IsHardLink()) return 1;
   const uint32_t links = kSpecial.Get(content().data());
   RequireSound(links > 0, Here());
   return links;

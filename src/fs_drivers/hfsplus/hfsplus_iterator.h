@@ -42,7 +42,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   std::u16string_view GetLinkTarget() override;
 
  private:
-  // The entry, or the content of a hard link.
+  // The entry, or the content of a hard link that has one.
   const CatalogEntry& content();
   uint32_t DeviceNumber();
   void ReadName();

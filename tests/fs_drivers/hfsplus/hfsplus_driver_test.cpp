@@ -5,6 +5,7 @@
 #include <random>
 
 #include "fs_drivers/open_driver.h"
+#include "kernel/text/utf.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hfsplus_volume.h"
 #include "tests/fixtures/memory_disk.h"
@@ -166,21 +167,43 @@ TEST(HfsPlusDriver, SmallNodesTakeLongNames) {
   EXPECT_EQ(Names(*volume.Mount()->OpenRootDirectory()).size(), 200);
 }
 
-TEST(HfsPlusDriver, FoldersKnowHowManyEntriesTheyHave) {
+// A wrong count in a folder is common, and says nothing of its entries. But none may be missing
+// without a word.
+TEST(HfsPlusDriver, ListingsTellWhenTheyAreNotWhole) {
   HfsPlusVolume volume(8 << 20);
   auto driver = volume.Mount();
   const auto root = driver->GetDirectoryObject(0);
-  for (const auto* name : {u"a", u"b", u"c"}) root->CreateFile(name);
-  for (const uint32_t valence : {2, 3, 4}) {
+  for (int i = 100; i < 200; ++i) root->CreateFile(u"file " + Utf8ToWide(std::to_string(i)));
+  const auto count = [&] {
+    int entries = 1;
+    const auto now = volume.Mount();
+    const uint32_t code = CodeOf([&] {
+      const auto entry = now->GetDirectoryObject(0)->CreateIterator();
+      while (entry->Next()) ++entries;
+    });
+    return std::pair(entries, code);
+  };
+  for (const uint32_t valence : {99, 101, 100}) {
     driver->metadata().Change([&] {
       auto folder = driver->catalog().GetById(hfsplus::kRootFolderId);
       hfsplus::catalog_record::kValence.Set(folder.data(), valence);
       driver->catalog().Store(folder);
     });
-    const auto entry = root->CreateIterator();
-    EXPECT_TRUE(entry->Next() && entry->Next());
-    EXPECT_EQ(CodeOf([&] { entry->Next(); }), valence == 3 ? 0 : file_errors::kFileCorrupted.code);
+    driver->Flush();
+    EXPECT_EQ(count(), std::pair(100, 0u));
   }
+
+  // A leaf that leads nowhere.
+  const std::vector<uint8_t> header = volume.disk().Read(2, 1);
+  const uint64_t catalog = hfsplus::LoadBe<uint32_t>(&header[272 + 16]) * 8;
+  const uint32_t leaf =
+      hfsplus::LoadBe<uint32_t>(&volume.disk().Read(catalog, 1)[24]);  // the first one
+  std::vector<uint8_t> node = volume.disk().Read(catalog + leaf * 8, 1);
+  hfsplus::StoreBe(&node[0], uint32_t{0});
+  volume.disk().Write(catalog + leaf * 8, node);
+  const auto [entries, code] = count();
+  EXPECT_LT(entries, 100);
+  EXPECT_EQ(code, file_errors::kFileCorrupted.code);
 }
 
 TEST(HfsPlusDriver, ReadsWhatOthersMade) {
@@ -251,6 +274,29 @@ TEST(HfsPlusDriver, HardLinksShareTheirContent) {
 }
 
 // Other systems chain the links of a file, the newest first.
+TEST(HfsPlusDriver, AHardLinkWithoutContentHidesNoOthers) {
+  HfsPlusVolume volume(8 << 20);
+  const auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  for (const auto* name : {u"a", u"c"}) root->CreateFile(name);
+  root->CreateHardLink(u"b", *root, u"a");
+  driver->metadata().Change([&] {
+    auto& catalog = driver->catalog();
+    catalog.Delete(catalog.Resolve(catalog.Get(hfsplus::kRootFolderId, u"b")));
+  });
+  const auto entry = root->CreateIterator();
+  for (const auto* name : {u"a", u"b", u"c"}) {
+    EXPECT_EQ(entry->GetName(), name);
+    EXPECT_EQ(entry->GetKind(), object_kind::file);
+    EXPECT_EQ(entry->GetSize(), 0u);
+    EXPECT_EQ(entry->GetLinkCount(), 1u);
+    EXPECT_EQ(entry->Next(), *name != u'c');
+  }
+  EXPECT_EQ(CodeOf([&] { root->OpenFileByName(u"b"); }), file_errors::kFileCorrupted.code);
+  root->Rename(u"b", *root, u"d");
+  EXPECT_EQ(root->CreateIteratorAtName(u"d")->GetName(), u"d");
+}
+
 TEST(HfsPlusDriver, HardLinksStayChained) {
   using namespace hfsplus::catalog_record;
   HfsPlusVolume volume(20 << 20);
