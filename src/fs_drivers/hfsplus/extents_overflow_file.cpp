@@ -21,6 +21,31 @@ void ExtentsOverflowFile::Load(uint32_t file_id, extents_key::ForkType type, uin
   extents.Truncate(total);
 }
 
+bool ExtentsOverflowFile::MayGoOn(uint32_t file_id, extents_key::ForkType type, uint32_t block) {
+  try {
+    return tree_.Find(extents_key::Make(file_id, type, block)).has_value();
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    return true;
+  }
+}
+
+Extent ExtentsOverflowFile::Map(uint32_t file_id, extents_key::ForkType type, uint32_t total,
+                                uint32_t block) {
+  const BTree::Cursor record = tree_.SeekBack(extents_key::Make(file_id, type, block));
+  RequireSound(!record.AtEnd() && record.data().size() >= ExtentsDescriptorArray::kGroupBytes,
+               Here());
+  const uint32_t start = extents_key::kStartBlock.Get(&record.key()[0]);
+  RequireSound(tree_.AreEqual(record.key(), extents_key::Make(file_id, type, start)), Here());
+  ExtentsDescriptorArray group;
+  RequireSound(group.AppendGroup(&record.data()[0], metadata_.total_blocks()), Here());
+  const uint64_t end = uint64_t{start} + group.total();
+  RequireSound(end >= total || MayGoOn(file_id, type, static_cast<uint32_t>(end)), Here());
+  const std::optional<Extent> run = group.Map(block - start);
+  RequireSound(run.has_value(), Here());
+  return *run;
+}
+
 void ExtentsOverflowFile::Store(uint32_t file_id, extents_key::ForkType type,
                                 const ExtentsDescriptorArray& before,
                                 const ExtentsDescriptorArray& now) {

@@ -19,6 +19,14 @@ class ExtentsOverflowFile {
   void Load(uint32_t file_id, extents_key::ForkType type, uint32_t total,
             ExtentsDescriptorArray& extents);
 
+  // For forks that cannot be completed. Both read only what leads to a block.
+  //
+  // Whether further extents begin at a block, as far as anybody can tell. If not, those before it
+  // are not what they were.
+  bool MayGoOn(uint32_t file_id, extents_key::ForkType type, uint32_t block);
+  // Where a fork of `total` blocks goes on from one of them, up to the end of the extent.
+  Extent Map(uint32_t file_id, extents_key::ForkType type, uint32_t total, uint32_t block);
+
   // Stores what has changed behind the first eight extents.
   void Store(uint32_t file_id, extents_key::ForkType type, const ExtentsDescriptorArray& before,
              const ExtentsDescriptorArray& now);

@@ -27,21 +27,38 @@ HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& 
     : driver_(driver),
       id_(file.id()),
       block_size_(driver.metadata().block_size()),
-      extents_(driver.metadata().ReadFork(file.data() + kDataFork, id_, ForkType::kData)),
+      stored_blocks_(fork::kTotalBlocks.Get(file.data() + kDataFork)),
       size_(fork::kLogicalSize.Get(file.data() + kDataFork)) {
-  if (driver.metadata().was_left_in_change()) size_ = std::min(size_, Capacity());
-  RequireSound(size_ <= Capacity(), Here());
+  HFSPlusMetadata& metadata = driver.metadata();
+  ExtentsDescriptorArray first;
+  RequireSound(first.AppendGroup(file.data() + kDataFork + fork::kExtents, metadata.total_blocks()),
+               Here());
+  try {
+    extents_ = first;
+    metadata.extents_overflow().Load(id_, ForkType::kData, stored_blocks_, extents_);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    damage_ = error;
+    const bool is_sound = metadata.extents_overflow().MayGoOn(id_, ForkType::kData, first.total());
+    extents_ = is_sound ? first : ExtentsDescriptorArray();
+  }
+  if (metadata.was_left_in_change()) size_ = std::min(size_, Capacity());
+  RequireSound(size_ <= (damage_ ? stored_blocks_ * block_size_ : Capacity()), Here());
 }
 
 FileSystemDriver::FileObject::Extent HFSPlusFileObject::GetExtent(uint64_t offset) {
   const uint32_t sector_size = driver_.SectorSize();
   if (offset >= size_ || offset % sector_size != 0) Fail(Here(), file_errors::kEndOfFile);
-  const Place place = Locate(offset, Capacity() - offset);
+  const Place place = Locate(offset, ~uint64_t{0});
   return {place.position / sector_size, place.size / sector_size};
 }
 
-HFSPlusFileObject::Place HFSPlusFileObject::Locate(uint64_t offset, uint64_t size) const {
-  const auto run = *extents_.Map(static_cast<uint32_t>(offset / block_size_));
+HFSPlusFileObject::Place HFSPlusFileObject::Locate(uint64_t offset, uint64_t size) {
+  const auto block = static_cast<uint32_t>(offset / block_size_);
+  const std::optional<hfsplus::Extent> known = extents_.Map(block);
+  const hfsplus::Extent run = known ? *known
+                                    : driver_.metadata().extents_overflow().Map(
+                                          id_, ForkType::kData, stored_blocks_, block);
   const uint64_t skipped = offset % block_size_;
   return {run.start * block_size_ + skipped, std::min(run.count * block_size_ - skipped, size)};
 }
@@ -78,6 +95,7 @@ void HFSPlusFileObject::FillWithZeros(uint64_t from, uint64_t to) {
 }
 
 CatalogEntry HFSPlusFileObject::GetChangeableEntry() {
+  if (damage_) throw damage_;
   CatalogEntry entry = driver_.catalog().GetById(id_);
   const bool is_locked = (kFlags.Get(entry.data()) & kLocked) != 0;
   if (is_locked || entry.IsOfJournal()) Fail(Here(), file_errors::kLockFailed);

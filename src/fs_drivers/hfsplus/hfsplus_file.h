@@ -50,14 +50,16 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
     uint64_t position;
     uint64_t size;
   };
-  Place Locate(uint64_t offset, uint64_t size) const;
+  Place Locate(uint64_t offset, uint64_t size);
   void WriteBytes(uint64_t offset, std::span<const uint8_t> bytes);
   void FillWithZeros(uint64_t from, uint64_t to);
 
   HFSPlusDriver& driver_;
   const uint32_t id_;
   const uint64_t block_size_;
+  const uint32_t stored_blocks_;  // when it was opened
   ExtentsDescriptorArray extents_;
+  Common::Error damage_;  // why they are not all; then the file can only be read
   uint64_t size_;
   bool written_ = false;  // since the last flush
 };

@@ -179,6 +179,52 @@ TEST(HfsPlusDamage, AFileThatWasJustCutKeepsItsBeginning) {
   }
 }
 
+// Where a file lies is told in many places. Each of them is asked only for what it tells.
+TEST(HfsPlusDamage, OfAMapTakesOnlyWhatItLeadsTo) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --node 512");
+  constexpr size_t kPieces = 60;
+  {
+    const auto driver = volume.Mount();
+    const auto root = driver->GetDirectoryObject(0);
+    const std::shared_ptr<FileSystemDriver::FileObject> files[] = {root->CreateFile(u"a"),
+                                                                   root->CreateFile(u"b")};
+    for (size_t piece = 0; piece < kPieces; ++piece) {
+      for (const auto& file : files) file->Write(Bytes(512, piece).data(), piece * 512, 512);
+    }
+  }
+  const Bytes header = volume.disk().Read(2, 1);
+  const uint64_t tree = hfsplus::LoadBe<uint32_t>(&header[192 + 16]);
+  int damaged = 0;
+  for (uint64_t node = tree + 1; node < tree + 10; ++node) {
+    if (volume.disk().Read(node, 1)[8] != 0xff) continue;  // no leaf
+    SCOPED_TRACE(node);
+    volume.disk().Spoil(node);
+    const auto driver = volume.Mount();
+    size_t lost = 0;
+    for (const auto* name : {u"a", u"b"}) {
+      const auto file = driver->GetDirectoryObject(0)->OpenFileByName(name);
+      for (size_t piece = 0; piece < kPieces; ++piece) {
+        Bytes bytes(512);
+        const uint32_t code =
+            fixtures::CodeOf([&] { file->Read(bytes.data(), piece * 512, bytes.size()); });
+        lost += code != 0;
+        if (code == 0) {
+          EXPECT_EQ(bytes, Bytes(512, piece));
+        }
+      }
+      if (lost > 0) {
+        EXPECT_NE(fixtures::CodeOf([&] { file->SetSize(100); }), 0u);
+        break;
+      }
+    }
+    EXPECT_GT(lost, 0u);
+    EXPECT_LE(lost, 6 * 8u);  // a leaf has room for six groups
+    ++damaged;
+    volume.disk().Heal();
+  }
+  EXPECT_GT(damaged, 1);
+}
+
 // A lock says nothing about the volume's state.
 TEST(HfsPlusDamage, ADamagedFileOfALockedVolumeIsNotShortened) {
   fixtures::HfsPlusVolume volume(kSize);
