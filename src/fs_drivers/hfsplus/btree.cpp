@@ -83,12 +83,12 @@ size_t BTree::LowerBound(const BTreeNode& node, KeyView key) const {
   return first;
 }
 
-BTree::Path BTree::FindPath(KeyView key) {
+BTree::Path BTree::FindPath(KeyView key, size_t lowest) {
   Path path;
   uint32_t number = file_.Get(btree_header::kRoot);
   const size_t depth = number == 0 ? 0 : file_.Get(btree_header::kDepth);
   RequireSound(number == 0 || (depth > 0 && depth <= TreeFile::kDeepest), Here());
-  for (size_t height = depth; height > 0; --height) {
+  for (size_t height = depth; height >= lowest; --height) {
     NodePointer node = LoadNode(number, static_cast<uint8_t>(height));
     size_t index = LowerBound(*node, key);
     if (height > 1) {
@@ -139,9 +139,29 @@ void BTree::Cursor::Next() {
 }
 
 BTree::Cursor BTree::Seek(KeyView key) {
-  Path path = FindPath(key);
-  if (path.empty()) return Cursor(*this, 0, EmptyLeaf(), 0);
-  return Cursor(*this, path.back().number, std::move(path.back().node), path.back().index);
+  try {
+    Path path = FindPath(key);
+    if (path.empty()) return Cursor(*this, 0, EmptyLeaf(), 0);
+    return Cursor(*this, path.back().number, std::move(path.back().node), path.back().index);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error) || LeadsToLeaf(key)) throw;
+  }
+  // The leaves are chained, too.
+  const uint32_t first = file_.Get(btree_header::kFirstLeaf);
+  Cursor record(*this, first, LoadNode(first, 1), 0);
+  while (!record.AtEnd() && order_.compare(record.key(), key) < 0) record.Next();
+  return record;
+}
+
+// Whether the nodes above it are sound.
+bool BTree::LeadsToLeaf(KeyView key) {
+  try {
+    FindPath(key, 2);
+    return true;
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    return false;
+  }
 }
 
 BTree::Cursor BTree::SeekBack(KeyView key) {

@@ -87,7 +87,8 @@ class BTree {
   NodePointer EmptyLeaf() const;
   // Within a node, the first record that does not come before `key`.
   size_t LowerBound(const BTreeNode& node, KeyView key) const;
-  Path FindPath(KeyView key);
+  Path FindPath(KeyView key, size_t lowest = 1);  // to a node of this height
+  bool LeadsToLeaf(KeyView key);
   bool StandsOn(const Path& path, KeyView key) const;
 
   // Replaces `erased` records at the end of a path by others, and does in the nodes above what

@@ -24,7 +24,11 @@ void RefuseDots(std::u16string_view name, ErrorSiteId site, CodedMessage refusal
 
 HFSPlusDirectoryObject::HFSPlusDirectoryObject(HFSPlusDriver& driver, uint64_t id)
     : DirectoryObject(id), driver_(driver) {
-  if (!catalog().GetById(FolderId()).IsFolder()) Fail(Here(), file_errors::kOpenFailed);
+  try {
+    if (!catalog().GetById(FolderId()).IsFolder()) Fail(Here(), file_errors::kOpenFailed);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;  // its entries may lie elsewhere
+  }
 }
 
 template <typename Steps>

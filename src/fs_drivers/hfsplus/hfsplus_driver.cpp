@@ -23,6 +23,10 @@ constexpr std::pair<size_t, size_t> kCopiedFields[] = {
     {kNextCatalogId.offset, kSize},
 };
 
+bool ForbidsChanges(const VolumeHeader& header) {
+  return IsLocked(header) || GetState(header) == VolumeState::kTreesInChange;
+}
+
 }  // namespace
 
 HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
@@ -35,13 +39,22 @@ HFSPlusDriver::HFSPlusDriver(const DriverVolume& volume)
     if (journal.replay) ReadThrough(std::move(journal.replay));
     header = ReadHeader(kPosition);
   }
-  const VolumeHeader copy = ReadHeader(CopyPosition());
-  for (const VolumeHeader& each : {header, copy}) {
-    RequireSound(IsSoundHeader(each, SectorSize(), SectorCount()), Here());
-    read_only_ |= IsLocked(each) || GetState(each) == VolumeState::kTreesInChange;
-  }
+  RequireSound(IsSoundHeader(header, SectorSize(), SectorCount()), Here());
+  read_only_ |= ForbidsChanges(header) || !HasUsableCopy();
   metadata_.emplace(*this, header, std::move(journal));
+  read_only_ |= metadata_->is_damaged();
   SetUnits(metadata_->blocks().UnitBytes() / SectorSize());
+}
+
+// Of the header. Only who changes the volume needs one.
+bool HFSPlusDriver::HasUsableCopy() {
+  try {
+    const VolumeHeader copy = ReadHeader(CopyPosition());
+    return IsSoundHeader(copy, SectorSize(), SectorCount()) && !ForbidsChanges(copy);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    return false;
+  }
 }
 
 HFSPlusDriver::~HFSPlusDriver() {

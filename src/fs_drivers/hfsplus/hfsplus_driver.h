@@ -50,6 +50,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   VolumeHeader ReadHeader(uint64_t position);
   void WriteHeader(uint64_t position, const VolumeHeader& header);
   uint64_t CopyPosition() const;
+  bool HasUsableCopy();
   void MarkMounted();
   void MarkUnmounted();
 

@@ -38,17 +38,25 @@ HFSPlusMetadata::HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volum
       attributes_file_(*this, kAttributesFileId, volume_header::kAttributesFork),
       allocation_(*this) {
   extents_overflow_.emplace(*this, extents_file_);
-  allocation_file_.CompleteExtents();
-  RequireSound(allocation_file_.size() >= (uint64_t{total_blocks()} + 7) / 8, Here());
-  catalog_file_.CompleteExtents();
-  catalog_.emplace(*this, catalog_file_);
-  if (!attributes_file_.empty()) {
-    attributes_file_.CompleteExtents();
-    attributes_.emplace(*this, attributes_file_);
+  for (SpecialFile* file : {&allocation_file_, &catalog_file_, &attributes_file_}) {
+    try {
+      if (!file->empty()) file->CompleteExtents();
+    } catch (const Common::Error& error) {
+      // A catalog that ends too early is better than none, but not one whose nodes are confused.
+      const bool may_lack = file != &catalog_file_ || error.Is(file_errors::kReadFailed);
+      if (!IsDamage(error) || !may_lack) throw;
+      is_damaged_ = true;
+    }
   }
-  smallest_node_ = TreeFile(extents_file_).node_size();
-  for (SpecialFile* file : {&catalog_file_, &attributes_file_}) {
-    if (!file->empty()) smallest_node_ = std::min(smallest_node_, TreeFile(*file).node_size());
+  is_damaged_ |= allocation_file_.size() < (uint64_t{total_blocks()} + 7) / 8;
+  catalog_.emplace(*this, catalog_file_);
+  if (!attributes_file_.empty()) attributes_.emplace(*this, attributes_file_);
+  smallest_node_ = TreeFile(catalog_file_).node_size();
+  for (SpecialFile* file : {&extents_file_, &attributes_file_}) {
+    if (file == &attributes_file_ && file->empty()) continue;
+    const TreeFile tree(*file);
+    is_damaged_ |= tree.IsDamaged();
+    if (!tree.IsDamaged()) smallest_node_ = std::min(smallest_node_, tree.node_size());
   }
 }
 

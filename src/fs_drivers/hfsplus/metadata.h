@@ -24,7 +24,7 @@ namespace hfsplus {
 
 class HFSPlusMetadata {
  public:
-  // `volume_header` was checked. Throws when the files that it describes are damaged or missing.
+  // `volume_header` was checked. Throws when the catalog is damaged or missing.
   HFSPlusMetadata(CachedVolume& volume, const VolumeHeader& volume_header, HFSPlusJournal journal);
 
   // As it should be on the volume.
@@ -39,6 +39,9 @@ class HFSPlusMetadata {
   // Whoever wrote to the volume before this driver did not come to an end, so that its trees may
   // be unsound.
   bool was_left_in_change() const { return was_left_in_change_; }
+
+  // Something that files can be read without is not sound. Nobody may write then.
+  bool is_damaged() const { return is_damaged_; }
 
   CachedVolume& volume() { return volume_; }
   StagedBlocks& blocks() { return blocks_; }
@@ -128,6 +131,7 @@ class HFSPlusMetadata {
   std::optional<CatalogFile> catalog_;
   std::optional<AttributesFile> attributes_;
   uint32_t smallest_node_;
+  bool is_damaged_ = false;
 };
 
 }  // namespace hfsplus

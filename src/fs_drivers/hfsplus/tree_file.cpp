@@ -16,7 +16,17 @@ constexpr uint32_t kSmallestNode = 512, kLargestNode = 32768;
 
 }  // namespace
 
-TreeFile::TreeFile(SpecialFile& file) : file_(file), node_size_(Get(btree_header::kNodeSize)) {
+TreeFile::TreeFile(SpecialFile& file) : file_(file) {
+  try {
+    CheckHeader();
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    damage_ = error;
+  }
+}
+
+void TreeFile::CheckHeader() {
+  node_size_ = Get(btree_header::kNodeSize);
   const uint64_t nodes = Get(btree_header::kTotalNodes);
   RequireSound(Kind{Get(btree_node::kKind)} == Kind::kHeader &&
                    Get(btree_node::kRecordCount) == 3 && std::has_single_bit(node_size_) &&

@@ -7,6 +7,7 @@
 
 #include "fs_drivers/hfsplus/special_file.h"
 #include "fs_formats/hfsplus/btree_node.h"
+#include "kernel/errors/error.h"
 
 namespace hfsplus {
 
@@ -14,16 +15,21 @@ class TreeFile {
  public:
   static constexpr size_t kDeepest = 32;  // no tree that a volume can hold comes near
 
-  // Throws "file corrupted" unless the file holds a tree. It outlives this object.
+  // The file outlives this object. Where it holds no sound tree, all use throws what is wrong.
   explicit TreeFile(SpecialFile& file);
 
-  uint32_t node_size() const { return node_size_; }
+  bool IsDamaged() const { return static_cast<bool>(damage_); }
+  uint32_t node_size() const {
+    if (damage_) throw damage_;
+    return node_size_;
+  }
   // No chain of nodes is longer.
   uint64_t MostNodes() const { return file_.size() / node_size_; }
 
   // Of the header.
   template <typename T>
   T Get(Field<T> field) {
+    if (damage_) throw damage_;
     uint8_t bytes[sizeof(T)];
     file_.Read(field.offset, bytes);
     return LoadBe<T>(bytes);
@@ -61,12 +67,14 @@ class TreeFile {
   // Calls `visit(map)` for one map after the other until it answers true.
   template <typename Visit>
   bool VisitMaps(Visit visit);
+  void CheckHeader();
   void AddMapNode(uint32_t last_map_node, uint32_t number);
   void Extend();
   void CountFreeNodes(int64_t change);
 
   SpecialFile& file_;
   uint32_t node_size_ = 0;
+  Common::Error damage_;
 };
 
 }  // namespace hfsplus

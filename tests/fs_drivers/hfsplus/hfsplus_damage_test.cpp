@@ -225,6 +225,31 @@ TEST(HfsPlusDamage, OfAMapTakesOnlyWhatItLeadsTo) {
   EXPECT_GT(damaged, 1);
 }
 
+TEST(HfsPlusDamage, OfWhatOnlyChangesNeedKeepsNobodyFromReading) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192 --attributes");
+  Fill(*volume.Mount());
+  const Bytes header = volume.disk().Read(2, 1);
+  const auto start = [&](size_t fork) { return hfsplus::LoadBe<uint32_t>(&header[fork + 16]); };
+  const uint32_t root = hfsplus::LoadBe<uint32_t>(&volume.disk().Read(start(272), 1)[16]);
+  hfsplus::ExtentsDescriptorArray catalog;
+  ASSERT_TRUE(catalog.AppendGroup(&header[272 + 16], kSize / 512));
+  // The header's copy, the beginnings of two trees, and the catalog's root above its leaves.
+  for (const uint64_t sector :
+       {uint32_t{kSize / 512 - 2}, start(192), start(352), catalog.Map(root * 8)->start}) {
+    SCOPED_TRACE(sector);
+    volume.disk().Spoil(sector);
+    const auto driver = volume.Mount();
+    const auto folder = driver->GetDirectoryObject(0);
+    for (int i = 0; i < 40; ++i) {
+      Bytes bytes(500);
+      EXPECT_EQ(folder->OpenFileByName(Name(i))->Read(&bytes[0], 0, bytes.size()), bytes.size());
+      EXPECT_EQ(bytes, Bytes(500, 'f'));
+    }
+    EXPECT_NE(fixtures::CodeOf([&] { folder->CreateFile(u"new"); }), 0u);
+    volume.disk().Heal();
+  }
+}
+
 // A lock says nothing about the volume's state.
 TEST(HfsPlusDamage, ADamagedFileOfALockedVolumeIsNotShortened) {
   fixtures::HfsPlusVolume volume(kSize);
