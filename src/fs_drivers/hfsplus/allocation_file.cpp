@@ -54,11 +54,17 @@ void AllocationFile::SetFreeSpace(FreeSpace free_space) {
   FillReserve();
 }
 
-void AllocationFile::Renew(FreeSpace free) {
+void AllocationFile::Renew(FreeSpace free, bool was_behind) {
   const FreeSpace marked = ReadBitmap();
   changed_ = true;
   for (const Extent& blocks : marked.Without(free)) Mark(blocks, true);
-  for (const Extent& blocks : free.Without(marked)) Mark(blocks, false);
+  for (const Extent& blocks : free.Without(marked)) {
+    if (was_behind) {
+      Mark(blocks, false);
+    } else {
+      free.Remove(blocks);
+    }
+  }
   SetFreeSpace(std::move(free));
   StoreCounts(free_blocks());
 }

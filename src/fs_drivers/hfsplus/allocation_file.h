@@ -44,8 +44,9 @@ class AllocationFile {
   // Of these many, files cannot take any.
   uint32_t lendable() const { return reserve_.total(); }
 
-  // Marks what is not free as used, and the other way round.
-  void Renew(FreeSpace free);
+  // Marks what is not free as used, and the other way round when nothing but this bitmap can have
+  // been behind.
+  void Renew(FreeSpace free, bool was_behind);
 
   // End a change.
   void Finish();

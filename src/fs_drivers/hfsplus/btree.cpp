@@ -255,6 +255,12 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
       records.push_back(old.record(i));
     }
 
+    // In a damaged order, a search would no longer find some of those that move.
+    const auto comes_before = [&](Record a, Record b) {
+      return order_.compare(KeyOf(a), KeyOf(b)) < 0;
+    };
+    RequireSound(std::ranges::is_sorted(records, comes_before), Here());
+
     std::vector<Bytes> children;  // what the node above is to say instead of this one
     if (records.empty()) {
       Unlink(step);

@@ -77,7 +77,8 @@ void HFSPlusMetadata::Begin() {
 }
 
 void HFSPlusMetadata::RenewBitmap() {
-  if (!has_old_bitmap_) return;
+  const uint64_t free_blocks = uint64_t{allocation_.free_blocks()} + allocation_.lendable();
+  if (!has_old_bitmap_ && free_blocks == volume_header::kFreeBlocks.Get(&header[0])) return;
   const VolumeHeader before = header;
   try {
     FreeSpace free;
@@ -92,7 +93,7 @@ void HFSPlusMetadata::RenewBitmap() {
     extents_overflow_->VisitGroups(remove_group);
     catalog_->VisitGroups(remove_group);
     if (attributes_) attributes_->VisitGroups(remove_group);
-    allocation_.Renew(std::move(free));
+    allocation_.Renew(std::move(free), has_old_bitmap_);
     blocks_.Apply();
   } catch (...) {
     Undo(before);

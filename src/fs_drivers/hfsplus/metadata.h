@@ -84,7 +84,8 @@ class HFSPlusMetadata {
     if (allocation_.MustStoreFor(blocks)) Store();
   }
 
-  // Before the first change: a bitmap that is behind the trees learns from them what is in use.
+  // Before the first change: a bitmap that is behind the trees, or has not as many free blocks as
+  // it should, learns from them what is in use.
   void RenewBitmap();
 
   // What is never free, whatever the bitmap says.

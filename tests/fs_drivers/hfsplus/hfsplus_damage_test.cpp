@@ -250,6 +250,26 @@ TEST(HfsPlusDamage, OfWhatOnlyChangesNeedKeepsNobodyFromReading) {
   }
 }
 
+TEST(HfsPlusDamage, OfTheBitmapGivesNoFileAway) {
+  fixtures::HfsPlusVolume volume(kSize, "--block 512 --clump 8192");
+  Fill(*volume.Mount());
+  const Bytes header = volume.disk().Read(2, 1);
+  const auto bitmap = hfsplus::LoadBe<uint32_t>(&header[112 + 16]);
+  volume.disk().Write(bitmap, Bytes(512));
+  {
+    const auto driver = volume.Mount();
+    const Bytes bytes(500'000, 'n');
+    driver->GetDirectoryObject(0)->CreateFile(u"new")->Write(&bytes[0], 0, bytes.size());
+  }
+  volume.Check();
+  const auto driver = volume.Mount();
+  for (int i = 0; i < 40; ++i) {
+    Bytes bytes(12000);
+    driver->GetDirectoryObject(0)->OpenFileByName(Name(i))->Read(&bytes[0], 0, bytes.size());
+    EXPECT_TRUE(bytes == Bytes(12000, 'f')) << i;
+  }
+}
+
 // A lock says nothing about the volume's state.
 TEST(HfsPlusDamage, ADamagedFileOfALockedVolumeIsNotShortened) {
   fixtures::HfsPlusVolume volume(kSize);
