@@ -161,13 +161,17 @@ BaseFileRecord::Place BaseFileRecord::Resolve(const AttributeListEntry& entry) {
   Fail(Here(), file_errors::kFileCorrupted);
 }
 
-std::vector<BaseFileRecord::Place> BaseFileRecord::Places() {
+std::vector<BaseFileRecord::Place> BaseFileRecord::Places(std::optional<AttributeType> type) {
   LoadList();
   std::vector<Place> places;
   if (list_) {
-    for (const AttributeListEntry& entry : *list_) places.push_back(Resolve(entry));
+    for (const AttributeListEntry& entry : *list_) {
+      if (!type || entry.type == type) places.push_back(Resolve(entry));
+    }
   } else {
-    for (const Attribute each : header().attributes()) places.push_back({number_, each});
+    for (const Attribute each : header().attributes()) {
+      if (!type || each.type() == type) places.push_back({number_, each});
+    }
   }
   return places;
 }
@@ -326,8 +330,7 @@ void BaseFileRecord::LeaveTables() {
 
 std::vector<BaseFileRecord::FileName> BaseFileRecord::FileNames() {
   std::vector<FileName> names;
-  for (const Place& place : Places()) {
-    if (place.attribute.type() != AttributeType::kFileName) continue;
+  for (const Place& place : Places(AttributeType::kFileName)) {
     if (!place.attribute.resident() || !IsSoundFileName(place.attribute.value())) {
       Fail(Here(), file_errors::kFileCorrupted);
     }
@@ -338,8 +341,8 @@ std::vector<BaseFileRecord::FileName> BaseFileRecord::FileNames() {
 }
 
 std::optional<BaseFileRecord::Place> BaseFileRecord::FindFileName(std::span<const uint8_t> value) {
-  for (const Place& place : Places()) {
-    if (place.attribute.type() != AttributeType::kFileName || !place.attribute.resident()) continue;
+  for (const Place& place : Places(AttributeType::kFileName)) {
+    if (!place.attribute.resident()) continue;
     const std::span<const uint8_t> each = place.attribute.value();
     if (IsSoundFileName(each) &&
         file_name::kParent.Get(each.data()) == file_name::kParent.Get(value.data()) &&

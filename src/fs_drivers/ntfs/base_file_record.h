@@ -126,7 +126,8 @@ class BaseFileRecord {
   void LoadAll();
   void DropUnlisted(uint64_t record);
   Place Resolve(const AttributeListEntry& entry);
-  std::vector<Place> Places();  // of all attributes, without the list itself
+  // Of all attributes, or those of one type, without the list itself.
+  std::vector<Place> Places(std::optional<AttributeType> type = std::nullopt);
 
   void Insert(std::span<const uint8_t> attribute);
   void RemoveAt(const Place& place);

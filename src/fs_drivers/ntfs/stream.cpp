@@ -33,8 +33,15 @@ Attribute Stream::First() {
   return place->attribute;
 }
 
+void Stream::ForgetIfUndone() {
+  if (undone_ == driver_.undone()) return;
+  undone_ = driver_.undone();
+  Forget();
+}
+
 const RunList& Stream::Runs() {
-  if (!runs_known_ || undone_ != driver_.undone()) LoadRuns();
+  ForgetIfUndone();
+  if (!runs_known_) LoadRuns();
   return runs_;
 }
 
@@ -42,20 +49,43 @@ const RunList& Stream::Runs() {
 // while the others are on their way.
 void Stream::LoadRuns() {
   runs_ = RunList();
-  undone_ = driver_.undone();
   runs_known_ = true;
   try {
     for (const uint64_t vcn : file_.PiecesOf(type_, name_)) {
-      const auto place = file_.Find(type_, name_, vcn);
-      if (!place || vcn != runs_.end_vcn()) Fail(Here(), file_errors::kFileCorrupted);
-      const auto piece = place->attribute.ReadRuns(driver_.geometry().ClusterCount());
-      RequireSound(piece.has_value(), Here());
-      for (const Run& run : piece->runs()) runs_.Append(run.lcn, run.length);
+      RequireSound(vcn == runs_.end_vcn(), Here());
+      const RunList piece = ReadPiece(vcn);
+      for (const Run& run : piece.runs()) runs_.Append(run.lcn, run.length);
     }
   } catch (...) {
     runs_known_ = false;
     throw;
   }
+}
+
+RunList Stream::ReadPiece(uint64_t first_vcn) {
+  const auto place = file_.Find(type_, name_, first_vcn);
+  RequireSound(place.has_value(), Here());
+  auto piece = place->attribute.ReadRuns(driver_.geometry().ClusterCount());
+  RequireSound(piece.has_value(), Here());
+  return std::move(*piece);
+}
+
+const RunList& Stream::RunsAt(uint64_t vcn) {
+  ForgetIfUndone();
+  if (runs_known_ || file_.number() == system_record::kMft) return Runs();
+  const auto next = pieces_.upper_bound(vcn);
+  if (next != pieces_.begin() && std::prev(next)->second.end_vcn() > vcn) {
+    return std::prev(next)->second;
+  }
+  const std::vector<uint64_t> all = file_.PiecesOf(type_, name_);
+  const uint64_t first = *std::prev(std::ranges::upper_bound(all, vcn));
+  return pieces_.insert_or_assign(first, ReadPiece(first)).first->second;
+}
+
+Run Stream::RunAt(uint64_t vcn) {
+  const auto run = RunsAt(vcn).Find(vcn);
+  RequireSound(run.has_value(), Here());
+  return *run;
 }
 
 // --- Questions ----------------------------------------------------------------------------------
@@ -73,7 +103,7 @@ uint64_t Stream::GetAllocatedSize() {
 
 uint64_t Stream::GetFirstSector() {
   if (First().resident()) return 0;
-  const auto& runs = Runs().runs();
+  const auto& runs = RunsAt(0).runs();
   const auto run = std::ranges::find_if(runs, [](const Run& each) { return !each.is_hole(); });
   return run == runs.end() ? 0 : run->lcn * driver_.geometry().cluster_size;
 }
@@ -105,13 +135,11 @@ FileSystemDriver::FileObject::Extent Stream::GetExtent(uint64_t offset) {
   }
   if (offset >= initialized) return {Extent::kHole, DivideUp(size - offset, sector)};
 
-  const auto run = Runs().Find(offset / driver_.ClusterSize());
-  RequireSound(run.has_value(), Here());
+  const Run run = RunAt(offset / driver_.ClusterSize());
   const uint64_t cluster_sectors = driver_.geometry().cluster_size;
   const uint64_t skipped = offset / sector % cluster_sectors;
-  return {
-      run->is_hole() ? Extent::kHole : run->lcn * cluster_sectors + skipped,
-      std::min(run->length * cluster_sectors - skipped, DivideUp(initialized - offset, sector))};
+  return {run.is_hole() ? Extent::kHole : run.lcn * cluster_sectors + skipped,
+          std::min(run.length * cluster_sectors - skipped, DivideUp(initialized - offset, sector))};
 }
 
 std::vector<AllocatedRange> Stream::GetAllocatedRanges(uint64_t offset, uint64_t length) {
@@ -122,11 +150,14 @@ std::vector<AllocatedRange> Stream::GetAllocatedRanges(uint64_t offset, uint64_t
   if (unit == 0) return {{offset, end - offset}};
 
   std::vector<AllocatedRange> ranges;
-  for (const Run& run : Runs().runs()) {
+  // A unit that has clusters has data up to its end.
+  const uint64_t cluster = driver_.ClusterSize();
+  for (uint64_t vcn = offset / unit * unit / cluster; vcn < DivideUp(end, cluster);) {
+    const Run run = RunAt(vcn);
+    vcn = run.end();
     if (run.is_hole()) continue;
-    // A unit that has clusters has data up to its end.
-    const uint64_t from = std::max(run.vcn * driver_.ClusterSize() / unit * unit, offset);
-    const uint64_t to = std::min(RoundUp(run.end() * driver_.ClusterSize(), unit), end);
+    const uint64_t from = std::max(run.vcn * cluster / unit * unit, offset);
+    const uint64_t to = std::min(RoundUp(run.end() * cluster, unit), end);
     if (from >= to) continue;
     if (!ranges.empty() && from <= ranges.back().offset + ranges.back().length) {
       ranges.back().length = to - ranges.back().offset;
@@ -201,17 +232,16 @@ std::vector<uint8_t> Stream::ReadAll(uint64_t largest) {
 void Stream::ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path path) {
   const uint64_t cluster = driver_.ClusterSize();
   while (size > 0) {
-    const auto run = Runs().Find(offset / cluster);
-    RequireSound(run.has_value(), Here());
+    const Run run = RunAt(offset / cluster);
     const uint64_t within = offset % cluster;
-    uint64_t count = std::min(size, run->length * cluster - within);
-    if (run->is_hole()) {
+    uint64_t count = std::min(size, run.length * cluster - within);
+    if (run.is_hole()) {
       std::memset(buffer, 0, count);
     } else if (path == Path::kDirect) {
-      driver_.ReadBytes(run->lcn * cluster + within, {buffer, count});
+      driver_.ReadBytes(run.lcn * cluster + within, {buffer, count});
     } else {
       count = std::min(count, cluster - within);
-      driver_.ReadCluster(run->lcn, within, {buffer, count});
+      driver_.ReadCluster(run.lcn, within, {buffer, count});
     }
     buffer += count;
     offset += count;
@@ -270,10 +300,9 @@ void Stream::ReadCompressed(uint8_t* buffer, uint64_t offset, uint64_t size) {
 uint64_t Stream::AllocatedInUnit(uint64_t first_vcn, uint64_t clusters) {
   uint64_t allocated = 0;
   while (allocated < clusters) {
-    const auto run = Runs().Find(first_vcn + allocated);
-    RequireSound(run.has_value(), Here());
-    if (run->is_hole()) break;
-    allocated += std::min(run->length, clusters - allocated);
+    const Run run = RunAt(first_vcn + allocated);
+    if (run.is_hole()) break;
+    allocated += std::min(run.length, clusters - allocated);
   }
   return allocated;
 }

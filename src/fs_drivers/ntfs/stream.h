@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -57,14 +58,23 @@ class Stream {
   void SetValue(std::span<const uint8_t> value);
 
   // The attribute came, went or was given another form by somebody else.
-  void Forget() { runs_known_ = false; }
+  void Forget() {
+    runs_known_ = false;
+    pieces_.clear();
+  }
 
  private:
   enum class WhenFull { kThrow, kTakeWhatIsThere };
 
   Attribute First();
+  // All of them, for changes.
   const RunList& Runs();
   void LoadRuns();
+  // Those around a cluster, for reading: damage elsewhere does not matter.
+  const RunList& RunsAt(uint64_t vcn);
+  Run RunAt(uint64_t vcn);
+  RunList ReadPiece(uint64_t first_vcn);
+  void ForgetIfUndone();
 
   void ReadClusters(uint8_t* buffer, uint64_t offset, uint64_t size, Path path);
   void ReadStored(uint8_t* buffer, uint64_t offset, uint64_t size, Path path);
@@ -94,7 +104,8 @@ class Stream {
   const std::u16string name_;
   RunList runs_;
   bool runs_known_ = false;
-  uint64_t undone_ = 0;  // when the runs were read
+  std::map<uint64_t, RunList> pieces_;  // by their first clusters, as long as not all are known
+  uint64_t undone_ = 0;                 // when the runs were read
   std::unique_ptr<FileCipher> cipher_;
 };
 

@@ -126,6 +126,42 @@ TEST_F(NtfsVolume, ADamagedFileCanBeDeleted) {
   EXPECT_FALSE(ntfs::FileRecord(record).in_use());
 }
 
+// The runs of its clusters take several records.
+TEST_F(NtfsVolume, ADamagedRecordHidesOnlyThePartOfAFileThatItLeadsTo) {
+  Make(4 << 20, 512);
+  Write(u"file", 1024);
+  Write(u"other", 1024);
+  AppendInTurn(u"file", u"other", 1000);
+  const std::vector<uint8_t> whole = Read(u"file");
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  uint64_t hidden_from = 0, hidden_to = 0;
+  driver.Change([&] {
+    const auto record =
+        driver.GetFileRecord(std::unique_ptr<i_dir::iterator>(root().find(u"file"))->file_id());
+    const std::vector<uint64_t> pieces = record->PiecesOf(ntfs::AttributeType::kData, u"");
+    ASSERT_GT(pieces.size(), 3u);
+    hidden_from = pieces[1] * 512;
+    hidden_to = pieces[2] * 512;
+    const auto place = record->Find(ntfs::AttributeType::kData, u"", pieces[1]);
+    std::vector<uint8_t> zeros(1024);
+    driver.mft().Write(place->record, zeros);
+  });
+  Mount();
+  EXPECT_EQ(std::unique_ptr<i_dir::iterator>(root().find(u"file"))->link_count(), 1u);
+  const std::unique_ptr<ri_file> file(root().open_file(u"file", true));
+  ASSERT_TRUE(file);
+  for (uint64_t position = 0; position < whole.size(); position += 512) {
+    uint8_t bytes[512];
+    uint64_t done = 0;
+    file->seek_set(position);
+    file->read(bytes, sizeof(bytes), done);
+    const bool is_hidden = position >= hidden_from && position < hidden_to;
+    EXPECT_EQ(file->take_error().Code(), is_hidden ? file_errors::kFileCorrupted.code : 0)
+        << position;
+    EXPECT_TRUE(is_hidden || std::equal(bytes, bytes + done, &whole[position])) << position;
+  }
+}
+
 // As an interrupted change leaves it.
 TEST_F(NtfsVolume, ANameThatTheFileDoesNotKnowCanBeDeleted) {
   Make(4 << 20);

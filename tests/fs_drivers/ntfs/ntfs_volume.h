@@ -129,6 +129,19 @@ class NtfsVolume : public testing::Test {
     return bytes;
   }
 
+  // So that a run of each lies between two of the other.
+  void AppendInTurn(const char16_t* one, const char16_t* other, int times) {
+    const std::unique_ptr<rio_file> files[] = {
+        std::unique_ptr<rio_file>(root().open_rw(one, true)),
+        std::unique_ptr<rio_file>(root().open_rw(other, true))};
+    const std::vector<uint8_t> cluster(512, 'x');
+    uint64_t done = 0;
+    for (int i = 0; i < 2 * times; ++i) {
+      files[i % 2]->seek_end(0);
+      files[i % 2]->write(cluster.data(), cluster.size(), done);
+    }
+  }
+
   // The volume is sound, and other programs read what the driver reads.
   void ExpectSound() {
     Mount();
