@@ -37,9 +37,10 @@ void Apply(const fs_formats::Field<T>& field, uint8_t* bytes, const std::optiona
   if (value) field.Set(bytes, *value);
 }
 
-// The mark of a folder stays as it is, whatever is given: on some volumes, only names have it.
+// The marks of a folder stay as they are, whatever is given: on some volumes, only names have them.
 uint32_t Merge(uint32_t stored, uint32_t given, bool all) {
-  return ((given ^ stored) & (all ? ~file_name::kDirectory : kSettableAttributes)) ^ stored;
+  constexpr uint32_t kMarks = file_name::kDirectory | file_name::kMoving;
+  return ((given ^ stored) & (all ? ~kMarks : kSettableAttributes)) ^ stored;
 }
 
 }  // namespace

@@ -15,6 +15,10 @@ namespace {
 
 using FileName = BaseFileRecord::FileName;
 
+bool IsMarked(std::span<const uint8_t> name) {
+  return file_name::kAttributes.Get(name.data()) & file_name::kMoving;
+}
+
 // Where a name is: stays the same as long as it does.
 std::pair<uint64_t, std::u16string> PlaceOf(std::span<const uint8_t> name) {
   return {file_name::kParent.Get(name.data()), NameOf(name.data())};
@@ -57,7 +61,8 @@ std::optional<FileName> FindCountingName(NTFSDriver& driver, BaseFileRecord& fol
                                          std::vector<FileName> names) {
   std::erase_if(names, IsShortName);
   if (names.size() < 2) return std::nullopt;
-  std::ranges::sort(names, {}, PlaceOf);
+  std::ranges::sort(names, {},
+                    [](const FileName& name) { return std::pair(IsMarked(name), PlaceOf(name)); });
   const auto found = std::ranges::find_if(
       names, [&](const FileName& name) { return LeadsFromRoot(driver, name, folder.reference()); });
   return found == names.end() ? std::nullopt : std::optional(*found);
@@ -66,7 +71,7 @@ std::optional<FileName> FindCountingName(NTFSDriver& driver, BaseFileRecord& fol
 }  // namespace
 
 bool IsLeftOver(NTFSDriver& driver, const IndexCursor& entry) {
-  if ((file_name::kAttributes.Get(entry.key().data()) & file_name::kDirectory) == 0) return false;
+  if (!IsMarked(entry.key())) return false;
   try {
     const auto folder = driver.GetFileRecord(entry.reference());
     const std::vector<FileName> names = folder->FileNames();

@@ -180,16 +180,31 @@ void NTFSDirectory::Rename(std::u16string_view name, DirectoryObject& target,
   const std::vector<uint8_t> value = Renamed(entry, new_name, folder.folder());
   driver_.Change([&] {
     const auto record = driver_.GetFileRecord(entry.reference);
-    if (entry.is_directory) FinishMove(driver_, *record);
+    if (entry.is_directory) return MoveDirectory(entry, *record, folder, value);
     record->AddFileName(value);
     driver_.KeepOrder();
-    // Of a folder's two names, any may count: so those of the folders that they are in come before
-    // and go after.
-    if (entry.is_directory) driver_.StoreSteps();
     folder.Add(entry.reference, value);
     RemoveName(entry);
-    if (entry.is_directory) driver_.StoreSteps();
   });
+}
+
+// Of a folder's two names, any may count: so those of the folders that they are in come before and
+// go after.
+void NTFSDirectory::MoveDirectory(const Entry& entry, BaseFileRecord& record, FolderIndex& target,
+                                  std::vector<uint8_t> value) {
+  FinishMove(driver_, record);
+  const uint32_t attributes = file_name::kAttributes.Get(value.data()) & ~file_name::kMoving;
+  file_name::kAttributes.Set(value.data(), attributes | file_name::kMoving);
+  record.AddFileName(value);
+  driver_.StoreSteps();
+  target.Add(entry.reference, value);
+  RemoveName(entry);
+  driver_.StoreSteps();
+
+  const std::vector<uint8_t> marked = value;
+  file_name::kAttributes.Set(value.data(), attributes);
+  record.ReplaceFileName(marked, value);
+  target.Update(target.Find(NameOf(value.data()), entry.reference), value);
 }
 
 void NTFSDirectory::CreateHardLink(std::u16string_view new_name, DirectoryObject& source,

@@ -63,6 +63,8 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject {
   NTFSFileObject ObjectOf(const Entry& entry);
   // The entry, its attribute, and the other of a pair of a long and a short name.
   void RemoveName(const Entry& entry);
+  void MoveDirectory(const Entry& entry, BaseFileRecord& record, FolderIndex& target,
+                     std::vector<uint8_t> value);
   // The entry's value under another name in another folder.
   static std::vector<uint8_t> Renamed(const Entry& entry, std::u16string_view name,
                                       BaseFileRecord& folder);

@@ -93,7 +93,7 @@ uint64_t NTFSIterator::GetFileId() {
 }
 
 uint32_t NTFSIterator::GetAttributes() {
-  const uint32_t attributes = file_name::kAttributes.Get(Value());
+  const uint32_t attributes = file_name::kAttributes.Get(Value()) & ~file_name::kMoving;
   return attributes & file_name::kDirectory
              ? (attributes & ~file_name::kDirectory) | platform::FILE_ATTRIBUTE_DIRECTORY
              : attributes;

@@ -31,6 +31,7 @@ inline constexpr uint32_t kName = 0x42;
 // kAttributes, also those of a file's standard information
 inline constexpr uint32_t kHidden = 0x2;
 inline constexpr uint32_t kSystem = 0x4;
+inline constexpr uint32_t kMoving = 0x40;   // ours: the folder may have an older name, too
 inline constexpr uint32_t kSparse = 0x200;  // its main data is
 inline constexpr uint32_t kReparsePoint = 0x400;
 inline constexpr uint32_t kCompressed = 0x800;      // its main data is, or that of new files in it

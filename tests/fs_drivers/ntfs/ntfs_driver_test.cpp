@@ -1,5 +1,6 @@
 // What an NTFS volume holds after the driver has read or changed it.
 #include "tests/fixtures/code_of.h"
+#include "tests/fixtures/memory_disk.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 #include "tests/fs_drivers/ntfs/ntfs_volume.h"
@@ -96,6 +97,19 @@ TEST_F(NtfsVolume, AFolderHoldsManyNames) {
   for (int i = 0; i < kCount; ++i) {
     root().create_dir(Numbered(u"many\\a name of some length ", i * 7919 % kCount), nullptr);
   }
+  volume_ = nullptr;
+  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, (8 << 20) / 512));
+  const auto volume = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+  const std::unique_ptr<rio_dir> folder(volume->open_dir(u"many"));
+  int listed = 0;
+  for (const std::unique_ptr<i_dir::iterator> each(folder->begin()); !each->has_error();
+       each->next()) {
+    ++listed;
+  }
+  EXPECT_EQ(listed, kCount);
+  EXPECT_LT(disk.Count(Fdisk::IoOperation::kRead), kCount / 8) << "who lists folders reads them";
+
+  Mount();
   for (int i = 0; i < kCount; i += 3) {
     root().remove_dir(Numbered(u"many\\a name of some length ", i));
   }
