@@ -2,6 +2,8 @@
 // clusters, and from one list of runs into several.
 #include <algorithm>
 #include <cstring>
+#include <map>
+#include <ranges>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/base_file_record.h"
@@ -113,28 +115,49 @@ void Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
   }
 }
 
+// Where no such clusters are free, or a piece of the run list has no room for another run, the
+// record stays where it is.
 void Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
+  const std::vector<BitRun> taken = driver_.AllocateClusters(clusters, clusters);
+  if (taken.empty()) return;
+  RunList moved = runs_;
+  RunList old = moved.SplitAt(vcn);
+  const RunList rest = old.SplitAt(vcn + clusters);
+  moved.Append(taken[0].from, clusters);
+  for (const Run& run : rest.runs()) moved.Append(run.lcn, run.length);
+
+  const std::span<const uint8_t> present = First().record();
+  std::vector<uint8_t> first(present.begin(), present.end());
+  std::map<uint64_t, std::vector<uint8_t>> changed;
+  uint64_t end = moved.end_vcn();
+  for (const uint64_t piece : std::views::reverse(file_.PiecesOf(type_, name_))) {
+    if (piece < vcn + clusters && end > vcn) {
+      RunList runs = moved.From(piece);
+      runs.SplitAt(end);
+      const auto records = MakePieces(Attribute(first.data()), runs, file_.LargestAttribute());
+      if (records.size() > 1) {
+        old = RunList();
+        old.Append(taken[0].from, clusters);
+        return driver_.FreeClusters(old);
+      }
+      changed[piece] = records[0];
+    }
+    end = piece;
+  }
+
   const uint64_t offset = vcn * driver_.ClusterSize();
   std::vector<uint8_t> record(clusters * driver_.ClusterSize());
   ReadClusters(record.data(), offset, record.size(), Path::kCached);
-  const std::vector<BitRun> taken = driver_.AllocateClusters(clusters, clusters);
-  if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
-  RunList old = runs_.SplitAt(vcn);
-  const RunList rest = old.SplitAt(vcn + clusters);
-  runs_.Append(taken[0].from, clusters);
-  for (const Run& run : rest.runs()) runs_.Append(run.lcn, run.length);
-
-  // Only one record that tells where the value lies can change at once.
-  const std::span<const uint8_t> present = First().record();
-  std::vector<uint8_t> first(present.begin(), present.end());
-  const uint64_t piece = file_.PiecesOf(type_, name_).back();
-  if (vcn < piece ||
-      MakePieces(Attribute(first.data()), runs_.From(piece), file_.LargestAttribute()).size() > 1) {
-    Fail(Here(), file_errors::kDiskFull);
-  }
+  runs_ = std::move(moved);
   WriteClusters(record.data(), offset, record.size(), 0, Path::kCached);
   driver_.KeepOrder();
-  file_.Together([&] { StorePieces(Attribute(first.data()), vcn + 1); });
+  // Its bytes are the same in both places, so that any of these may be on the device first.
+  file_.Together([&] {
+    for (const auto& [piece, attribute] : changed) {
+      while (!file_.Replace(*file_.Find(type_, name_, piece), attribute)) {
+      }
+    }
+  });
   driver_.FreeClusters(old);
 }
 

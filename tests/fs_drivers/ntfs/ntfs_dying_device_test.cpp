@@ -45,17 +45,32 @@ class NtfsDyingDevice : public NtfsVolume {
   void Flush() { root().control(*std::make_unique<DismountRequest>()); }
   void CreateFolder(const std::u16string& name) { root().create_dir(name, nullptr); }
   void CreateFile(const std::u16string& name) { delete root().create_file(name, true, nullptr); }
-  // So that a run of each lies between two of the other.
-  void AppendInTurn(const char16_t* one, const char16_t* other, int times) {
-    const std::unique_ptr<rio_file> files[] = {
-        std::unique_ptr<rio_file>(root().open_rw(one, true)),
-        std::unique_ptr<rio_file>(root().open_rw(other, true))};
-    const std::vector<uint8_t> cluster(512, 'x');
-    uint64_t done = 0;
-    for (int i = 0; i < 2 * times; ++i) {
-      files[i % 2]->seek_end(0);
-      files[i % 2]->write(cluster.data(), cluster.size(), done);
-    }
+  // As other systems may leave the root's index: the clusters of its records do not follow each
+  // other.
+  void SplinterRoot() {
+    auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+    const auto folder = driver.OpenRecord(ntfs::system_record::kRoot);
+    constexpr auto kType = ntfs::AttributeType::kIndexAllocation;
+    ntfs::Stream& records = folder->Require(kType, ntfs::kFolderIndex);
+    const std::vector<uint8_t> value = records.ReadAll(1 << 20);
+    driver.Change([&] {
+      const auto record = folder->Find(kType, ntfs::kFolderIndex)->attribute.record();
+      std::vector<uint8_t> present(record.begin(), record.end());
+      const ntfs::Attribute first(present.data());
+      ntfs::RunList runs, unused = *first.ReadRuns(driver.geometry().ClusterCount());
+      for (size_t offset = 0; offset < value.size(); offset += 512) {
+        const uint64_t cluster = driver.AllocateClusters(2, 2)[0].from;
+        runs.Append(cluster, 1);
+        unused.Append(cluster + 1, 1);
+        driver.WriteCluster(cluster, 0, std::span(value).subspan(offset, 512));
+      }
+      const auto pieces = ntfs::MakePieces(first, runs, folder->LargestAttribute());
+      while (!folder->Replace(*folder->Find(kType, ntfs::kFolderIndex), pieces[0])) {
+      }
+      for (size_t i = 1; i < pieces.size(); ++i) folder->AddPiece(pieces[i]);
+      records.Forget();
+      driver.FreeClusters(unused);
+    });
   }
   void SetShortName(const std::u16string& name, const std::u16string& short_name) {
     SetShortNameRequest request;
@@ -216,33 +231,28 @@ TEST_F(NtfsDyingDevice, AFolderShrinks) {
       });
 }
 
-// As other systems may leave one: the clusters of its index records do not follow each other.
 TEST_F(NtfsDyingDevice, AFolderLiesInPieces) {
   const auto older = [&] {
     for (int i = 0; i < 12; ++i) CreateFile(Long(i));
-    auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
-    const auto folder = driver.OpenRecord(ntfs::system_record::kRoot);
-    constexpr auto kType = ntfs::AttributeType::kIndexAllocation;
-    const std::vector<uint8_t> value = folder->Require(kType, ntfs::kFolderIndex).ReadAll(1 << 20);
-    driver.Change([&] {
-      ntfs::RunList runs;
-      for (size_t offset = 0; offset < value.size(); offset += 512) {
-        const uint64_t cluster = driver.AllocateClusters(2)[0].from;
-        runs.Append(cluster, 1);
-        driver.WriteCluster(cluster, 0, std::span(value).subspan(offset, 512));
-      }
-      const ntfs::Attribute present = folder->Find(kType, ntfs::kFolderIndex)->attribute;
-      const auto pieces =
-          ntfs::MakeNonResidentAttribute(kType, ntfs::kFolderIndex, runs, present.bytes());
-      while (!folder->Replace(*folder->Find(kType, ntfs::kFolderIndex), pieces)) {
-      }
-    });
+    SplinterRoot();
   };
   const auto steps = [&] {
     for (int i = 12; i < 20; ++i) CreateFile(Long(i));
     for (int i = 0; i < 20; i += 3) root().delete_file(Long(i));
   };
   DieAnywhere(512, older, steps);
+}
+
+// Their list takes several records, and a record of the index lies in two parts of it.
+TEST_F(NtfsDyingDevice, AFolderLiesInManyPieces) {
+  Make(kSize, 512);
+  for (int i = 0; i < 300; ++i) CreateFile(Long(i * 7 % 300));
+  SplinterRoot();
+  for (int i = 0; i < 300; ++i) {
+    i % 2 ? CreateFile(Long(300 + i)) : root().delete_file(Long(i));
+    ASSERT_FALSE(root().has_error()) << i << std::hex << TakeError();
+  }
+  ExpectSound();
 }
 
 // One write fails while a descriptor is stored, and later the host is killed: the next file gets
