@@ -84,6 +84,11 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
   return runs;
 }
 
+void AllocationBitmap::Take(BitRun run) {
+  ForgetIfUndone();
+  Change(run, true);
+}
+
 void AllocationBitmap::Free(BitRun run) {
   ForgetIfUndone();
   Change(run, false);
@@ -105,6 +110,12 @@ void AllocationBitmap::Change(BitRun run, bool used) {
     }
     position = end;
   }
+}
+
+uint64_t AllocationBitmap::FindFree(uint64_t position) {
+  ForgetIfUndone();
+  const BitRun run = FindRun(std::max(position, next_), 1);
+  return run.length() > 0 ? run.from : kNotFound;
 }
 
 uint64_t AllocationBitmap::CountFree() {

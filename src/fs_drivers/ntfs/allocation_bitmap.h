@@ -24,8 +24,11 @@ class AllocationBitmap {
   // length of each run are multiples of `multiple`.
   std::vector<BitRun> Allocate(uint64_t count, uint64_t multiple = 1);
 
+  void Take(BitRun run);
   void Free(BitRun run);
   uint64_t CountFree();
+  // The first free unit from `position` on, or kNotFound.
+  uint64_t FindFree(uint64_t position);
 
   void SetLimit(uint64_t limit);
 

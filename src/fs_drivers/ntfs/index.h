@@ -5,7 +5,8 @@
 //   for (; entry.valid(); entry.Next()) ... entry.key() ...
 //
 // An entry that moves to another node is there before it leaves the old one. When the device dies
-// in between, who reads sees it once, and the next change of the old node takes it out.
+// in between, who reads sees it once, and the next change of the old node takes it out. A node that
+// is split is replaced by two new ones.
 //
 // Nothing of it is kept in memory between calls but by cursors, which hold copies of the nodes that
 // lead to their entry. A cursor must not be used after its index was changed.
@@ -108,15 +109,18 @@ class Index {
 
   void Store(const Node& node);
   void StoreRoot(const Bytes& node);
-  uint64_t NewRecord();
+  std::vector<Node> NewNodes(const std::vector<Bytes>& lists);
   void FreeRecord(uint64_t vcn);
+  void FreeLostRecords();
+  enum class Leaves { kReadOne, kReadAll };
+  std::vector<uint64_t> FindLostRecords(Leaves leaves);
   void Settle();
-  Node EmptyRecord(uint64_t vcn) const;
 
   void InsertAt(Path path, Bytes entry);
   bool HasRootRoomFor(const Node& root, const Bytes& entry);
+  bool ChangesWithBits(uint32_t more);
   Node PushRootDown(Node& root);
-  Bytes Split(Node& node, const Bytes& entry, uint64_t& upper);
+  Bytes Split(const Node& node, const Bytes& entry, uint64_t& upper);
   enum class LeafPlace { kFirst, kLast };
   void DescendToLeaf(Path& path, LeafPlace place);
   void RemoveInner(Path path);

@@ -7,6 +7,7 @@
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/index.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
+#include "fs_formats/bitmap.h"
 #include "fs_formats/ntfs/attribute_values.h"
 #include "fs_formats/ntfs/update_sequence.h"
 
@@ -151,7 +152,9 @@ void Index::StoreRoot(const Bytes& node) {
   root_.SetValue(value);
 }
 
-uint64_t Index::NewRecord() {
+// A new node for each of these lists of entries. They are on the device before their records count
+// as in use: other systems list what is in every such record, whether a node leads there or not.
+std::vector<Index::Node> Index::NewNodes(const std::vector<Bytes>& lists) {
   Stream& records = file_.OpenOrCreate(AttributeType::kIndexAllocation, name_);
   // However short it is, other systems look for it in clusters.
   for (;;) {
@@ -161,23 +164,35 @@ uint64_t Index::NewRecord() {
   }
   Stream& bits = file_.OpenOrCreate(AttributeType::kBitmap, name_);
   AllocationBitmap used(driver_, bits);
-  std::vector<BitRun> taken = used.Allocate(1);
-  if (taken.empty()) {
-    bits.SetSize(bits.GetSize() + 8);
-    const uint8_t zeros[8] = {};
-    bits.WriteAll(zeros, bits.GetSize() - 8, 8);
-    taken = used.Allocate(1);
-  }
-  if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
+  std::vector<Node> nodes;
+  std::vector<BitRun> taken;
+  for (const Bytes& entries : lists) {
+    uint64_t position = used.FindFree(taken.empty() ? 0 : taken.back().to);
+    if (position == kNotFound) {
+      position = 8 * bits.GetSize();
+      const uint8_t zeros[8] = {};
+      bits.WriteAll(zeros, bits.GetSize(), sizeof(zeros));
+    }
+    taken.push_back({position, position + 1});
 
-  const uint64_t vcn = taken[0].from * shape_.record_vcns;
-  Bytes record(shape_.record_size);
-  FormatIndexRecord(record, vcn);
-  AddUpdateSequence(record);
-  const uint64_t offset = taken[0].from * shape_.record_size;
-  if (records.GetSize() < offset + record.size()) records.SetSize(offset + record.size());
-  records.WriteAll(record.data(), offset, record.size());
-  return vcn;
+    Bytes record(shape_.record_size);
+    const uint64_t vcn = position * shape_.record_vcns;
+    FormatIndexRecord(record, vcn);
+    Node& node = nodes.emplace_back(vcn, Bytes(record.begin() + index_record::kNode, record.end()));
+    // With small records and long names, they may still be too long.
+    if (FirstOf(node.bytes) + entries.size() > node.bytes.size()) {
+      Fail(Here(), file_errors::kDiskFull);
+    }
+    SetEntries(node.bytes, entries);
+    std::ranges::copy(node.bytes, record.begin() + index_record::kNode);
+    AddUpdateSequence(record);
+    const uint64_t offset = position * shape_.record_size;
+    if (records.GetSize() < offset + record.size()) records.SetSize(offset + record.size());
+    records.WriteAll(record.data(), offset, record.size());
+  }
+  driver_.KeepOrder();
+  for (const BitRun bit : taken) used.Take(bit);
+  return nodes;
 }
 
 void Index::FreeRecord(uint64_t vcn) {
@@ -186,15 +201,59 @@ void Index::FreeRecord(uint64_t vcn) {
       .Free({position, position + 1});
 }
 
-Index::Node Index::EmptyRecord(uint64_t vcn) const {
-  Bytes record(shape_.record_size);
-  FormatIndexRecord(record, vcn);
-  return {vcn, Bytes(record.begin() + index_record::kNode, record.end()), 0};
+// A host that is killed while a node is split leaves records in use to which no node leads. Other
+// systems list the names in them a second time, also when their files are gone.
+void Index::FreeLostRecords() {
+  if (collation_ != index_root::kByFileName || !driver_.NoteChangeOfFolder(file_.number()) ||
+      !file_.Open(AttributeType::kBitmap, name_)) {
+    return;
+  }
+  std::vector<uint64_t> lost;
+  try {
+    // Leaves are equally deep, so one of them tells enough of a whole index.
+    lost = FindLostRecords(Leaves::kReadOne);
+    if (!lost.empty()) lost = FindLostRecords(Leaves::kReadAll);
+  } catch (const Common::Error&) {  // nobody can tell of a damaged one
+    return;
+  }
+  for (const uint64_t vcn : lost) FreeRecord(vcn);
+}
+
+std::vector<uint64_t> Index::FindLostRecords(Leaves leaves) {
+  constexpr uint64_t kLargestBitmap = 1 << 20;
+  const Bytes bits = file_.Require(AttributeType::kBitmap, name_).ReadAll(kLargestBitmap);
+  const uint64_t count = std::min<uint64_t>(8 * bits.size(), RecordCount());
+  Bitmap reached(count);
+  std::vector<uint64_t> level = {kRoot};
+  while (!level.empty()) {
+    std::vector<uint64_t> below;
+    for (const uint64_t vcn : level) {
+      const Node node = Read(vcn);
+      IndexEntry entry = At(node);
+      if (!entry.has_child() && leaves == Leaves::kReadOne) break;
+      for (bool more = entry.has_child(); more; entry = entry.next()) {
+        const uint64_t position = entry.child() / shape_.record_vcns;
+        RequireSound(position < count, Here());
+        if (!reached.Test(position)) below.push_back(entry.child());
+        reached.Set(position);
+        more = !entry.is_last();
+      }
+    }
+    level = std::move(below);
+  }
+  std::vector<uint64_t> lost;
+  for (uint64_t position = 0; position < count; ++position) {
+    if (TestBit(bits.data(), position) && !reached.Test(position)) {
+      lost.push_back(position * shape_.record_vcns);
+    }
+  }
+  return lost;
 }
 
 // --- Coming -------------------------------------------------------------------------------------
 
 void Index::Insert(Bytes entry) {
+  FreeLostRecords();
   const std::span<const uint8_t> key = IndexEntry(entry.data()).key();
   IndexCursor place = Descend(key), same = place;
   same.LeaveEnds();
@@ -207,35 +266,44 @@ void Index::Insert(Bytes entry) {
 // Entries have moved between nodes, and later changes of one node rely on all being on the device.
 void Index::Settle() { driver_.StoreSteps(); }
 
-// Puts the entry in front of the one at the end of `path`. A node without room is split, and the
-// entry between its halves goes up. New nodes are stored first, then the one that takes an entry,
-// and from there down those that gave some away.
+// Puts the entry in front of the one at the end of `path`. A node without room is split: two new
+// ones take its place, and the entry between them goes up. They are stored first, then the node
+// that takes an entry and from then on leads to them.
 void Index::InsertAt(Path path, Bytes entry) {
-  Path givers;
-  uint64_t upper = 0;  // the new half of the last one
+  std::vector<uint64_t> replaced;
+  uint64_t upper = 0;  // the new upper half of the last one
+  bool at_once = false;
   for (;;) {
     if (path.back().vcn == kRoot && !HasRootRoomFor(path.back(), entry)) {
       Node child = PushRootDown(path.back());
       path.push_back(std::move(child));
     }
     Node& node = path.back();
-    if (!givers.empty()) At(node).set_child(upper);
+    if (!replaced.empty()) At(node).set_child(upper);
     if (node.vcn == kRoot || HasRoomFor(node.bytes, entry)) {
-      if (!givers.empty()) driver_.KeepOrder();
+      at_once = node.vcn == kRoot && ChangesWithBits(entry.size());
+      if (!replaced.empty() && !at_once) driver_.KeepOrder();
       if (node.vcn == kRoot) node.bytes.resize(Used(node.bytes) + entry.size());
       InsertInto(node.bytes, node.entry, entry);
       Store(node);
       break;
     }
     entry = Split(node, entry, upper);
-    givers.push_back(std::move(node));
+    replaced.push_back(node.vcn);
     path.pop_back();
   }
-  for (auto giver = givers.rbegin(); giver != givers.rend(); ++giver) {
-    driver_.KeepOrder();
-    Store(*giver);
-  }
-  if (!givers.empty()) Settle();
+  if (replaced.empty()) return;
+  if (!at_once) Settle();
+  for (const uint64_t vcn : replaced) FreeRecord(vcn);
+  Settle();  // the next split writes there
+}
+
+// Whether one write of the file's record stores the root, with so many bytes more, and the bits.
+bool Index::ChangesWithBits(uint32_t more) {
+  const auto bits = file_.Find(AttributeType::kBitmap, name_);
+  const auto root = file_.Find(AttributeType::kIndexRoot, name_);
+  return bits && bits->attribute.resident() && bits->record == root->record &&
+         file_.HasRoomFor(*root, more);
 }
 
 // Rather than that others make room for a large root, it moves.
@@ -259,30 +327,24 @@ Index::Node Index::PushRootDown(Node& root) {
     Store(root);
   };
   const bool is_first = !file_.Open(AttributeType::kIndexAllocation, name_);
-  uint64_t vcn = is_first ? 0 : NewRecord();
   Node node;
+  if (!is_first) node = NewNodes({entries})[0];
   file_.Together([&] {
     if (is_first) {
       point_to(0);  // the new attributes need the room
-      vcn = NewRecord();
+      node = NewNodes({entries})[0];
     }
-    node = EmptyRecord(vcn);
-    if (FirstOf(node.bytes) + entries.size() > node.bytes.size()) {
-      Fail(Here(), file_errors::kDiskFull);
-    }
-    SetEntries(node.bytes, entries);
-    Store(node);
     file_.WaitForBlocks();
-    point_to(vcn);
+    point_to(node.vcn);
   });
   Settle();
   node.entry = FirstOf(node.bytes) + distance;
   return node;
 }
 
-// Moves the upper half of a node, with `entry` in its place, to a new one. The node itself is not
-// stored yet. Answers the entry between the halves, which points to the lower one.
-Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
+// Puts the entries of a node, with `entry` in its place, into two new ones. Answers the entry
+// between them, which points to the lower one.
+Bytes Index::Split(const Node& node, const Bytes& entry, uint64_t& upper) {
   driver_.KeepOrderOfMoved();
   Bytes entries = WithEntry(node.bytes, node.entry, entry);
 
@@ -301,17 +363,9 @@ Bytes Index::Split(Node& node, const Bytes& entry, uint64_t& upper) {
   lower.insert(lower.end(), end.begin(), end.end());
   const Bytes higher(entries.begin() + middle + between.length(), entries.end());
 
-  upper = NewRecord();
-  Node sibling = EmptyRecord(upper);
-  // With small records and long names, a half may still be too long.
-  if (FirstOf(node.bytes) + lower.size() > node.bytes.size() ||
-      FirstOf(sibling.bytes) + higher.size() > sibling.bytes.size()) {
-    Fail(Here(), file_errors::kDiskFull);
-  }
-  SetEntries(sibling.bytes, higher);
-  SetEntries(node.bytes, lower);
-  Store(sibling);
-  return WithChild(median, node.vcn);
+  const std::vector<Node> halves = NewNodes({lower, higher});
+  upper = halves[1].vcn;
+  return WithChild(median, halves[0].vcn);
 }
 
 // --- Leaving ------------------------------------------------------------------------------------
@@ -326,6 +380,7 @@ void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
 }
 
 void Index::Remove(const IndexCursor& entry) {
+  FreeLostRecords();
   Path path = entry.path_;
   Node& node = path.back();
   if (!At(node).has_child()) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -113,6 +114,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // Moves with every change of an index, so that positions in one know when to look again.
   uint64_t index_changes() const { return index_changes_ + undone(); }
   void NoteIndexChange() { ++index_changes_; }
+  // Answers whether it is the first one since the volume was mounted.
+  bool NoteChangeOfFolder(uint64_t number) { return changed_folders_.insert(number).second; }
 
  private:
   void PrepareChange() override;
@@ -127,6 +130,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
 
   BootSector geometry_;
   uint64_t index_changes_ = 0;
+  std::set<uint64_t> changed_folders_;
   std::vector<BitRun> given_up_;         // clusters, by the present change
   std::vector<size_t> given_up_before_;  // how many runs, for each nested change
   enum class LogState { kNotReset, kBeingReset, kReset } log_state_ = LogState::kNotReset;

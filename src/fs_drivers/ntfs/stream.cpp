@@ -393,9 +393,11 @@ void Stream::WriteClusters(const uint8_t* bytes, uint64_t offset, uint64_t size,
   }
 }
 
+// That of an index is none: it has its place in the order of the index's changes.
 bool Stream::IsAllocationMap() const {
-  return type_ == AttributeType::kBitmap ||
-         (file_.number() == system_record::kBitmap && type_ == AttributeType::kData);
+  return file_.number() == system_record::kMft      ? type_ == AttributeType::kBitmap
+         : file_.number() == system_record::kBitmap ? type_ == AttributeType::kData
+                                                    : false;
 }
 
 void Stream::RaiseInitializedSize(uint64_t size) {

@@ -3,6 +3,7 @@
 #include <functional>
 #include <random>
 #include <set>
+#include <sstream>
 
 #include "fs_drivers/ntfs/base_file_record.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
@@ -218,6 +219,47 @@ TEST_F(NtfsDyingDevice, AFolderSplits) {
         }
         for (int i = 12; i < 20; ++i) CreateFile(Long(i));
       });
+}
+
+// Other systems list what is in all records of an index, also when the tree does not lead there.
+// The host is killed while one splits; the next one to mount the volume deletes a file.
+TEST_F(NtfsDyingDevice, OthersListOnlyWhatIsInAFolder) {
+  Make(kSize);
+  CreateFolder(u"folder");
+  const auto name = [](int i) { return u"folder\\" + Long(i, 100); };
+  for (int i = 0; i < 250; ++i) CreateFile(name(i));  // so that the MFT need not grow later
+  for (int i = 120; i < 250; ++i) root().delete_file(name(i));
+  volume_ = nullptr;
+  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+  {
+    const auto volume = TryMountFileSystem(disk, 0, kSize / 512);
+    for (int i = 120; i < 150; ++i) delete volume->create_file(name(i), true, nullptr);
+  }
+  const auto list = [&] {
+    EXPECT_EQ(image_->Run("ntfsls -f -p /folder $img"), "");
+    std::multiset<std::string> names;
+    std::istringstream lines(image_->output());
+    for (std::string line; std::getline(lines, line);) names.insert(line);
+    names.erase(".");
+    return names;
+  };
+  for (size_t cut = 0; cut <= disk.writes() && !HasFailure(); ++cut) {
+    SCOPED_TRACE(testing::Message() << "killed after " << cut);
+    disk.GoTo(cut);
+    fixtures::RecordingDisk(image_->path()).Write(0, {disk.bytes().begin(), disk.bytes().end()});
+    const auto before = list();
+    for (int i = 0; i < 120; ++i) EXPECT_TRUE(before.contains(WideToUtf8(Long(i, 100)))) << i;
+    Mount();
+    for (int i = 100; i < 150; i += 10) root().delete_file(name(i));
+    std::multiset<std::string> left;
+    {
+      const std::unique_ptr<rio_dir> folder(root().open_dir(u"folder"));
+      const std::unique_ptr<i_dir::iterator> entry(folder->begin());
+      for (; !entry->has_error(); entry->next()) left.insert(WideToUtf8(entry->name()));
+    }
+    volume_ = nullptr;
+    EXPECT_TRUE(list() == left);
+  }
 }
 
 TEST_F(NtfsDyingDevice, AFolderShrinks) {
