@@ -65,18 +65,22 @@ void BaseFileRecord::Insert(std::span<const uint8_t> attribute) {
 }
 
 void BaseFileRecord::RemoveAt(const Place& place) {
-  const FileRecord record = Record(place.record);
   Together([&] {
-    record.Remove(place.attribute);
-    const bool is_empty = !(record.attributes().begin() != record.attributes().end());
-    if (is_empty && place.record != number_) {
-      unsaved_.emptied.push_back(place.record);
-      records_.erase(place.record);
-    } else {
-      Store(place.record);
-    }
+    TakeOut(place);
     Arranged();
   });
+}
+
+void BaseFileRecord::TakeOut(const Place& place) {
+  const FileRecord record = Record(place.record);
+  record.Remove(place.attribute);
+  const bool is_empty = !(record.attributes().begin() != record.attributes().end());
+  if (is_empty && place.record != number_) {
+    unsaved_.emptied.push_back(place.record);
+    records_.erase(place.record);
+  } else {
+    Store(place.record);
+  }
 }
 
 void BaseFileRecord::RemovePiece(AttributeType type, std::u16string_view name, uint64_t first_vcn) {
@@ -96,6 +100,7 @@ void BaseFileRecord::AddPiece(std::span<const uint8_t> attribute) {
 
 void BaseFileRecord::MakeRoom(uint64_t record, uint32_t needed) {
   LoadAll();
+  if (IsMft()) return MakeRoomInMft(record);
   std::vector<Attribute> longest;
   for (const Attribute each : Record(record).attributes()) longest.push_back(each);
   const size_t count = longest.size();
@@ -109,8 +114,8 @@ void BaseFileRecord::MakeRoom(uint64_t record, uint32_t needed) {
       if (driver_.DefinitionOf(each.type()).must_be_resident) continue;
       return MakeNonResident(place);
     }
-    const bool stays = each.type() == AttributeType::kAttributeList ||
-                       (record != number_ && (count == 1 || IsMft()));
+    const bool stays =
+        each.type() == AttributeType::kAttributeList || (record != number_ && count == 1);
     if (!stays) return MoveOut(place);
   }
   Split(record, needed);
@@ -164,7 +169,6 @@ void BaseFileRecord::FreeClustersOf(Attribute attribute) {
 }
 
 void BaseFileRecord::MoveOut(const Place& place) {
-  if (IsMft() && place.attribute.type() == AttributeType::kData) return SplitMftData(place);
   const std::span<const uint8_t> record = place.attribute.record();
   Together([&] {
     NewExtension({{record.begin(), record.end()}});
@@ -174,20 +178,8 @@ void BaseFileRecord::MoveOut(const Place& place) {
   });
 }
 
-void BaseFileRecord::SplitMftData(const Place& place) {
-  const auto pieces = ntfs::SplitMftData(place.attribute, driver_.geometry());
-  RequireSound(!pieces.empty(), Here());
-  if (pieces.size() == 1) Fail(Here(), file_errors::kDiskFull);
-  Together([&] {
-    NewExtension({pieces[1]});
-    if (!Replace(place, pieces[0])) Fail(Here(), file_errors::kDiskFull);
-    Arranged();
-  });
-}
-
 // Moves the rear half of a record's attributes to a new one.
 void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
-  if (IsMft()) Fail(Here(), file_errors::kFileCorrupted);
   const FileRecord record = Record(number);
   // The list will follow the first attribute.
   const uint32_t list = list_ ? 0 : 24 + MakeAttributeList(MakeList()).size();
@@ -215,8 +207,13 @@ void BaseFileRecord::Split(uint64_t number, uint32_t needed) {
 }
 
 void BaseFileRecord::NewExtension(const std::vector<std::vector<uint8_t>>& attributes) {
-  Mft::New fresh =
-      IsMft() ? driver_.mft().AllocateForItself(records_.size() == 1) : driver_.mft().Allocate();
+  AddExtension(IsMft() ? AllocateForMft(Attribute(const_cast<uint8_t*>(attributes[0].data())))
+                       : driver_.mft().Allocate(),
+               attributes);
+}
+
+void BaseFileRecord::AddExtension(Mft::New fresh,
+                                  const std::vector<std::vector<uint8_t>>& attributes) {
   const FileRecord record(fresh.bytes);
   file_record::kBaseReference.Set(fresh.bytes.data(), reference());
   for (const std::vector<uint8_t>& attribute : attributes) {

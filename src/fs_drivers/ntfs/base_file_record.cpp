@@ -17,8 +17,9 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, std::vector<
   const bool is_new = !bytes.empty();
   records_[number] = is_new ? std::move(bytes) : driver.mft().Read(number);
   const FileRecord record = header();
+  // The MFT's own name may lie where only its data leads.
   if (!is_new && (!record.in_use() || record.base_reference() != 0 || LinkCount() == 0 ||
-                  !Find(AttributeType::kFileName, {}))) {
+                  (!IsMft() && !Find(AttributeType::kFileName, {})))) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
 }

@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "fs_drivers/ntfs/mft.h"
 #include "fs_drivers/ntfs/stream.h"
 #include "fs_formats/ntfs/attribute_list.h"
 #include "fs_formats/ntfs/file_record.h"
@@ -117,8 +118,16 @@ class BaseFileRecord {
   void AddPiece(std::span<const uint8_t> attribute);  // in a record of its own
   void RemovePiece(AttributeType type, std::u16string_view name, uint64_t first_vcn);
 
+  // Of the MFT: whether some of its attributes are in this record.
+  bool Holds(uint64_t record);
+  // Leaves only so much of its data in the first record as has to be there, unless that has room
+  // for `needed` bytes.
+  void ShortenMftData(uint32_t needed);
+  // Puts a piece of its data, now longer, into another record. False when there is none.
+  [[nodiscard]] bool MoveMftData(std::span<const uint8_t> piece);
+
  private:
-  bool IsMft() const { return number_ == 0; }
+  bool IsMft() const { return number_ == system_record::kMft; }
   FileRecord Record(uint64_t number);
   void Refresh();
   void StoreAll();
@@ -131,11 +140,15 @@ class BaseFileRecord {
 
   void Insert(std::span<const uint8_t> attribute);
   void RemoveAt(const Place& place);
+  void TakeOut(const Place& place);
   void MakeRoom(uint64_t record, uint32_t needed);
   void MoveOut(const Place& place);
-  void SplitMftData(const Place& place);
   void Split(uint64_t record, uint32_t needed);
   void NewExtension(const std::vector<std::vector<uint8_t>>& attributes);
+  void AddExtension(Mft::New fresh, const std::vector<std::vector<uint8_t>>& attributes);
+  void MakeRoomInMft(uint64_t record);
+  std::optional<Mft::New> AllocateBefore(uint64_t vcn);
+  Mft::New AllocateForMft(Attribute attribute);
   void Arranged();
   void StoreList(std::span<const uint8_t> value);
   // The record of an attribute whose value now lies in new clusters; null when there are too few.

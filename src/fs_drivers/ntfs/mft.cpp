@@ -94,24 +94,46 @@ AllocationBitmap& Mft::Used() {
   return *used_;
 }
 
-// The last free record is for the MFT itself, which may need it to grow.
+// The last two free records are for the MFT itself, which may need them to grow.
 Mft::New Mft::Allocate() {
-  while (Used().CountFree() < 2) Grow();
-  return TakeFree();
+  while (Used().CountFree() < 3) Grow();
+  std::optional<New> fresh = TakeFree(RecordCount());
+  if (!fresh) Fail(Here(), file_errors::kDiskFull);
+  return std::move(*fresh);
 }
 
-Mft::New Mft::AllocateForItself(bool first) {
-  if (!first) return TakeFree();
-  std::vector<uint8_t> old = Read(system_record::kMftExtension);
-  return Format(system_record::kMftExtension, FileRecord(old).sequence());
+// Records that files never get come first.
+std::optional<Mft::New> Mft::AllocateForItself(uint64_t end) {
+  std::vector<uint8_t> old(record_size_);
+  const uint64_t first_others = std::min({end, RecordCount(), kFirstAllocated});
+  for (uint64_t number = system_record::kMftExtension; number < first_others; ++number) {
+    ReadRaw(number, old);
+    const bool is_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;
+    if (is_record && !IsForMft(number, FileRecord(old))) continue;
+    Used().Take({number, number + 1});
+    return Format(number, is_record ? FileRecord(old).sequence() : 0);
+  }
+  return TakeFree(end);
 }
 
-Mft::New Mft::TakeFree() {
+// Whether it is free, or was the MFT's until a host was killed. The first one is always in use.
+bool Mft::IsForMft(uint64_t number, FileRecord record) {
+  if (file_->Holds(number)) return false;
+  return !record.in_use() || record.base_reference() == file_->reference() ||
+         (number == system_record::kMftExtension && record.base_reference() == 0 &&
+          file_record::kLinkCount.Get(record.bytes().data()) == 0);
+}
+
+std::optional<Mft::New> Mft::TakeFree(uint64_t end) {
   std::vector<uint8_t> old(record_size_);
   for (;;) {
     const std::vector<BitRun> taken = Used().Allocate(1);
-    if (taken.empty()) Fail(Here(), file_errors::kDiskFull);
+    if (taken.empty()) return std::nullopt;
     const uint64_t number = taken[0].from;
+    if (number >= end) {
+      Used().Free(taken[0]);
+      return std::nullopt;
+    }
     ReadRaw(number, old);
     const bool is_record = file_record::kMagicField.Get(old.data()) == file_record::kMagic;
     // One that is in use though the bitmap did not know: now it does.
@@ -134,6 +156,8 @@ std::vector<uint8_t> Mft::EmptyRecord(uint64_t number, uint16_t sequence) {
   return record;
 }
 
+// One write of the first record tells of all that is new: a killed host leaves it different from
+// its copy at one moment only.
 void Mft::Grow() {
   const uint64_t old_count = RecordCount();
   // As much at once as the volume easily gives, so that the MFT stays in few runs.
@@ -141,16 +165,6 @@ void Mft::Grow() {
   const uint64_t cluster = driver_.ClusterSize();
   const uint64_t size = RoundUp((old_count + growth) * record_size_, cluster);
   const uint64_t count = size / record_size_;
-
-  Stream& bits = file_->Require(AttributeType::kBitmap);
-  const uint64_t bitmap_size = (count + 63) / 64 * 8;
-  if (bits.GetSize() < bitmap_size) {
-    const uint64_t old_size = bits.GetSize();
-    bits.SetSize(bitmap_size);
-    const std::vector<uint8_t> zeros(bitmap_size - old_size);
-    bits.WriteAll(zeros.data(), old_size, zeros.size());
-  }
-  data_->SetSize(size);
   std::vector<uint8_t> records;
   for (uint64_t number = old_count; number < count; ++number) {
     std::vector<uint8_t> record = EmptyRecord(number, 1);
@@ -158,7 +172,20 @@ void Mft::Grow() {
     AddUpdateSequence(record);
     records.insert(records.end(), record.begin(), record.end());
   }
-  data_->WriteAll(records.data(), old_count * record_size_, records.size());
+
+  Stream& bits = file_->Require(AttributeType::kBitmap);
+  const uint64_t bitmap_size = (count + 63) / 64 * 8;
+  file_->Together([&] {
+    if (bits.GetSize() < bitmap_size) {
+      const uint64_t old_size = bits.GetSize();
+      bits.SetSize(bitmap_size);
+      const std::vector<uint8_t> zeros(bitmap_size - old_size);
+      bits.WriteAll(zeros.data(), old_size, zeros.size());
+    }
+    data_->SetSize(size);
+    data_->WriteAll(records.data(), old_count * record_size_, records.size());
+    file_->WaitForBlocks();
+  });
   for (uint64_t number = old_count; number < count; ++number) {
     const uint64_t offset = (number - old_count) * record_size_;
     WriteMirror(number, std::span(records).subspan(offset, record_size_));

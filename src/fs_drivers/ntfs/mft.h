@@ -3,10 +3,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "fs_drivers/ntfs/allocation_bitmap.h"
+#include "fs_formats/ntfs/file_record.h"
 
 namespace ntfs {
 
@@ -33,9 +35,9 @@ class Mft {
     std::vector<uint8_t> bytes;
   };
   New Allocate();
-  // For the MFT's own attributes, which must lie where it can already be read. The first such
-  // record has its place.
-  New AllocateForItself(bool first);
+  // For the MFT's own attributes. Those that tell where the records from `end` on lie must
+  // themselves lie before it. Nothing when all of these are taken.
+  std::optional<New> AllocateForItself(uint64_t end);
   // Records of the system's own files stay.
   void Free(uint64_t number);
 
@@ -44,7 +46,8 @@ class Mft {
   uint64_t RecordCount();
   AllocationBitmap& Used();
   void WriteMirror(uint64_t number, std::span<const uint8_t> protected_record);
-  New TakeFree();
+  std::optional<New> TakeFree(uint64_t end);
+  bool IsForMft(uint64_t number, FileRecord record);
   New Format(uint64_t number, uint16_t sequence);
   std::vector<uint8_t> EmptyRecord(uint64_t number, uint16_t sequence);
   void Grow();

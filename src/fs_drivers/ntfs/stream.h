@@ -91,8 +91,10 @@ class Stream {
 
   uint64_t Resize(uint64_t size, WhenFull when_full);
   uint64_t ResizeClusters(uint64_t size, WhenFull when_full);
+  bool IsMftData() const;
   uint64_t RecordClusters() const;
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
+  void StoreMftPieces(Attribute first, uint64_t new_from);
   bool AddPieces(Attribute first, uint64_t new_from);
   void KeepRecordsWhole(uint64_t offset, uint64_t size);
   void MoveRecord(uint64_t vcn, uint64_t clusters);

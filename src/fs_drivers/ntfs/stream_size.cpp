@@ -92,10 +92,13 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
   return size;
 }
 
+bool Stream::IsMftData() const {
+  return file_.number() == system_record::kMft && type_ == AttributeType::kData;
+}
+
 // How many of them hold a record, if the value consists of records that are larger than one.
 uint64_t Stream::RecordClusters() const {
-  const bool is_mft = file_.number() == system_record::kMft && type_ == AttributeType::kData;
-  const uint64_t record = is_mft ? driver_.geometry().RecordBytes()
+  const uint64_t record = IsMftData() ? driver_.geometry().RecordBytes()
                           : type_ == AttributeType::kIndexAllocation
                               ? driver_.geometry().IndexRecordBytes()
                               : 0;
@@ -173,6 +176,12 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
                 first.data() + kAllocatedSize.offset, kNonResidentHeader - kAllocatedSize.offset);
     file_.Store(place.record);
   };
+  if (IsMftData()) {
+    return file_.Together([&] {
+      StoreMftPieces(Attribute(first.data()), changed_from);
+      store_sizes();
+    });
+  }
   if (is_in_pieces && !is_longer) {
     store_sizes();
     driver_.KeepOrder();
@@ -184,6 +193,19 @@ void Stream::StoreRuns(std::vector<uint8_t> first, uint64_t changed_from) {
     driver_.KeepOrder();
     store_sizes();
   }
+}
+
+// Others do not mount a volume whose MFT is not as long as its first record says. So what is longer
+// lies in new records until one write of the first leads there and tells the size.
+void Stream::StoreMftPieces(Attribute first, uint64_t new_from) {
+  const uint32_t largest = file_.LargestAttribute();
+  const auto added = MakePieces(first, runs_.From(new_from), largest);
+  file_.ShortenMftData(added[0].size());
+  const uint64_t last = file_.PiecesOf(type_, name_).back();
+  if (last == 0) return StorePieces(first, new_from);
+  const auto whole = MakePieces(first, runs_.From(last), largest);
+  if (whole.size() == 1 && file_.MoveMftData(whole[0])) return;
+  for (const auto& piece : added) file_.AddPiece(piece);
 }
 
 // When the last piece has no room for what is new: it stays as it is, and is on the device before

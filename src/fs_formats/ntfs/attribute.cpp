@@ -147,11 +147,12 @@ std::vector<std::vector<uint8_t>> MakePieces(const Attribute& first, const RunLi
   return pieces;
 }
 
-std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume) {
+std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume,
+                                               uint64_t record) {
   std::optional<RunList> runs = data.ReadRuns(volume.ClusterCount());
   if (!runs) return {};
-  const RunList rest = runs->SplitAt(
-      DivideUp(system_record::kFirstUserFile * volume.record_sectors, volume.cluster_size));
+  const RunList rest =
+      runs->SplitAt(DivideUp((record + 1) * volume.record_sectors, volume.cluster_size));
   if (rest.empty()) return {MakePiece(data, *runs)};
   return {MakePiece(data, *runs), MakePiece(data, rest)};
 }

@@ -134,8 +134,9 @@ std::vector<uint8_t> MakeNonResidentAttribute(AttributeType type, std::u16string
 std::vector<std::vector<uint8_t>> MakePieces(const Attribute& first, const RunList& runs,
                                              size_t largest);
 
-// The MFT's data, cut behind the records of the system's own files: they must be found through its
-// first record alone. One piece when there are no others, none when the runs are damaged.
-std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume);
+// The first piece of the MFT's data, cut behind the record that is to hold the rest: it must be
+// found without it. One piece when there are no others, none when the runs are damaged.
+std::vector<std::vector<uint8_t>> SplitMftData(const Attribute& data, const BootSector& volume,
+                                               uint64_t record);
 
 }  // namespace ntfs

@@ -30,7 +30,7 @@ inline constexpr uint64_t kBadClusters = 8;
 inline constexpr uint64_t kSecure = 9;  // of old volumes: $Quota
 inline constexpr uint64_t kUpcase = 10;
 inline constexpr uint64_t kExtend = 11;
-inline constexpr uint64_t kMftExtension = 15;  // of the MFT, when it needs a second record
+inline constexpr uint64_t kMftExtension = 15;  // the first of those that the MFT may need itself
 
 inline constexpr uint64_t kFirstUserFile = 16;  // below, all records are in use
 

@@ -153,6 +153,50 @@ TEST_F(NtfsVolume, FilesHaveThousandsOfRuns) {
   EXPECT_TRUE(Read(u"kept") == Contents(100'000, 7));
 }
 
+// Others have left the MFT's own record full, with its name in another one. What tells where the
+// new records lie must be found without them.
+TEST_F(NtfsVolume, TheMftOfAVolumeThatOthersFilledGrows) {
+  image_ = std::make_unique<NtfsImage>(12 << 20);
+  ASSERT_EQ(image_->Run("mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c 1024 $img && " +
+                        NtfsImage::Script() + " scatter $img 2260 2"),
+            "");
+  Mount();
+  int count = 0;
+  while (std::unique_ptr<rio_file>(root().create_file(Numbered(u"", count), true, nullptr))) {
+    ++count;
+  }
+  EXPECT_EQ(TakeError(), file_errors::kDiskFull.code);
+  EXPECT_GT(count, 300);
+  ExpectSound();
+}
+
+// What is free lies in pieces of one file record each, some of four. More than ten records then
+// tell where the MFT lies.
+TEST_F(NtfsVolume, TheMftLiesInThousandsOfPlaces) {
+  Make(8 << 20, 1024);
+  const std::vector<uint8_t> contents = Contents(4096, 7);
+  std::unique_ptr<rio_file> files[] = {
+      std::unique_ptr<rio_file>(root().create_file(u"kept", true, nullptr)),
+      std::unique_ptr<rio_file>(root().create_file(u"deleted", true, nullptr))};
+  uint64_t done = 1;
+  for (int i = 0; done > 0; ++i) {
+    files[0]->write(contents.data(), 1024, done);
+    files[1]->write(contents.data(), i % 16 == 0 ? 4096 : 1024, done);
+  }
+  for (auto& file : files) file = nullptr;
+  root().delete_file(u"deleted");
+  EXPECT_FALSE(root().has_error());
+  int count = 0;
+  while (std::unique_ptr<rio_file>(root().create_file(Numbered(u"", count), true, nullptr))) {
+    ++count;
+  }
+  EXPECT_EQ(TakeError(), file_errors::kDiskFull.code);
+  EXPECT_LT(root().free_space().free, 100'000);
+  ExpectSound();
+  volume_ = nullptr;
+  EXPECT_EQ(image_->Run("test $(ntfsinfo -f -v -i 0 $img | grep -c 'attribute $DATA') -gt 10"), "");
+}
+
 // Wherever an access fails, somebody hears of it, and nothing is half done once the device works
 // again.
 TEST_F(NtfsVolume, AFailingDeviceLeavesNothingHalfDone) {

@@ -235,7 +235,9 @@ void FileLayout::CompleteList(const ntfs::FileRecord& base, Bytes list) {
 void FileLayout::SeparateFirstRecords(std::vector<Bytes>& attributes) const {
   const auto data = std::ranges::find_if(attributes, IsMainData);
   std::vector<Bytes> pieces;
-  if (data != attributes.end()) pieces = ntfs::SplitMftData(View(*data), target_);
+  if (data != attributes.end()) {
+    pieces = ntfs::SplitMftData(View(*data), target_, system_record::kMftExtension);
+  }
   if (pieces.empty()) ThrowInternalError(Here(), "Internal error: strange MFT data attribute");
   *data = std::move(pieces[0]);
   if (pieces.size() > 1) attributes.insert(std::next(data), std::move(pieces[1]));
