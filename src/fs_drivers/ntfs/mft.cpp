@@ -72,13 +72,34 @@ void Mft::Write(uint64_t number, std::span<uint8_t> record) {
   WriteMirror(number, bytes);
 }
 
-// The mirror holds four records, or as many as a larger cluster does.
-void Mft::WriteMirror(uint64_t number, std::span<const uint8_t> record) {
-  if (number * record_size_ >= std::max<uint64_t>(4 * record_size_, driver_.ClusterSize())) return;
+// Null when `number` has no copy. The mirror holds those of four records, or of as many as a larger
+// cluster does.
+Stream* Mft::MirrorOf(uint64_t number) {
+  if (number * record_size_ >= std::max<uint64_t>(4 * record_size_, driver_.ClusterSize())) {
+    return nullptr;
+  }
   if (!mirror_) mirror_ = driver_.OpenRecord(system_record::kMirror);
   Stream* copies = mirror_->Open(AttributeType::kData);
-  if (!copies || copies->GetSize() < (number + 1) * record_size_) return;
-  copies->WriteAll(record.data(), number * record_size_, record.size());
+  return copies && copies->GetSize() >= (number + 1) * record_size_ ? copies : nullptr;
+}
+
+void Mft::WriteMirror(uint64_t number, std::span<const uint8_t> record) {
+  Stream* const copies = MirrorOf(number);
+  if (copies) copies->WriteAll(record.data(), number * record_size_, record.size());
+}
+
+void Mft::RenewMirror() {
+  std::vector<uint8_t> record(record_size_), copy(record_size_), whole;
+  try {
+    for (uint64_t number = 0; Stream* const copies = MirrorOf(number); ++number) {
+      ReadRaw(number, record);
+      copies->Read(copy.data(), number * record_size_, copy.size());
+      whole = record;
+      if (record == copy || !UnprotectFileRecord(whole) || !IsSoundFileRecord(whole)) continue;
+      WriteMirror(number, record);
+    }
+  } catch (const Common::Error&) {  // nobody else needs it
+  }
 }
 
 // --- Allocation ---------------------------------------------------------------------------------

@@ -29,6 +29,10 @@ class Mft {
   // Counts up the record's update sequence.
   void Write(uint64_t number, std::span<uint8_t> record);
 
+  // A host that was killed may have left copies of records that differ from them. Others do not
+  // mount such a volume.
+  void RenewMirror();
+
   // An empty record that is now in use.
   struct New {
     uint64_t number;
@@ -45,6 +49,7 @@ class Mft {
   void ReadRaw(uint64_t number, std::span<uint8_t> record);
   uint64_t RecordCount();
   AllocationBitmap& Used();
+  Stream* MirrorOf(uint64_t number);
   void WriteMirror(uint64_t number, std::span<const uint8_t> protected_record);
   std::optional<New> TakeFree(uint64_t end);
   bool IsForMft(uint64_t number, FileRecord record);

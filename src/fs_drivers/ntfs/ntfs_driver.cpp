@@ -256,6 +256,7 @@ void NTFSDriver::PrepareToWrite() {
     const auto file = OpenRecord(system_record::kLogFile);
     // It must be on the device before anything else is: an old log would undo the rest.
     if (ResetLogFile(file->Require(AttributeType::kData))) FlushCache();
+    mft_->RenewMirror();
   } catch (...) {
     log_state_ = LogState::kNotReset;
     throw;

@@ -180,4 +180,20 @@ TEST_F(NtfsVolume, ANameThatTheFileDoesNotKnowCanBeDeleted) {
   ExpectSound();
 }
 
+// A host was killed between a record and its copy.
+TEST_F(NtfsVolume, TheNextChangeRenewsTheMirror) {
+  Make(4 << 20);
+  Write(u"file", 5000);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const uint8_t other = 0xff;
+  driver.OpenRecord(ntfs::system_record::kMirror)
+      ->Require(ntfs::AttributeType::kData)
+      .WriteAll(&other, 100, 1);
+  volume_ = nullptr;
+  EXPECT_NE(image_->FindFaults(), "");
+  Mount();
+  Write(u"file", 6000);
+  ExpectSound();
+}
+
 }  // namespace
