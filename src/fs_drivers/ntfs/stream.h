@@ -97,6 +97,7 @@ class Stream {
   void StoreMftPieces(Attribute first, uint64_t new_from);
   bool AddPieces(Attribute first, uint64_t new_from);
   void KeepRecordsWhole(uint64_t offset, uint64_t size);
+  bool MayGetMoreRuns(uint64_t vcn);
   void MoveRecord(uint64_t vcn, uint64_t clusters);
   void StorePieces(Attribute first, uint64_t changed_from);
 

@@ -105,6 +105,16 @@ uint64_t Stream::RecordClusters() const {
   return std::max<uint64_t>(record / driver_.ClusterSize(), 1);
 }
 
+// Whether the piece around this cluster may get longer by two runs. A piece of the MFT's data stays
+// in its record, and so does one of its records when there is no room.
+bool Stream::MayGetMoreRuns(uint64_t vcn) {
+  constexpr uint32_t kLongestRun = 17;
+  if (!IsMftData()) return true;
+  const std::vector<uint64_t> pieces = file_.PiecesOf(type_, name_);
+  const uint64_t piece = *std::prev(std::ranges::upper_bound(pieces, vcn));
+  return file_.HasRoomFor(*file_.Find(type_, name_, piece), 2 * kLongestRun);
+}
+
 // To be called before these bytes are written. Other systems have logs, and may have laid a record
 // into clusters that do not follow each other, where a killed host would leave half of it new: it
 // moves to others.
@@ -114,7 +124,8 @@ void Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
   const uint64_t cluster = driver_.ClusterSize();
   for (uint64_t vcn = offset / cluster / unit * unit; vcn * cluster < offset + size; vcn += unit) {
     const auto run = Runs().Find(vcn);
-    if (run && run->length < unit) driver_.Change([&] { MoveRecord(vcn, unit); });
+    if (!run || run->length >= unit || !MayGetMoreRuns(vcn)) continue;
+    driver_.Change([&] { MoveRecord(vcn, unit); });
   }
 }
 
