@@ -6,6 +6,7 @@
 // many pairs of stories to each volume; all of them are as many as the stories, squared.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <optional>
 #include <set>
@@ -62,6 +63,46 @@ const FileSystem kFileSystems[] = {
     {"HfsPlusShortJournal", 512 << 10,
      HFSPLUS "format $img --block 512 --node 1024 --clump 4096 --journal 20480",
      HFSPLUS "check $img"},
+};
+
+// Volumes on which other systems have lived. A copy of what is there lies in the folder "files".
+#define NTFS_FILES "python3 -B '" ZAR_TESTS "/fixtures/ntfs_files.py' "
+#define USED_NTFS(cluster, records)                                                            \
+  "mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " #cluster " $img && mkdir files && " NTFS_FILES \
+  "live $img " #cluster " " #records " && " NTFS_FILES "extract $img files",                   \
+      "ntfsresize -i -f $img"
+#define USED(kind) " && sh '" ZAR_TESTS "/fixtures/live.sh' " #kind " $img"
+const FileSystem kUsedVolumes[] = {
+    {"UsedFat12", 200 << 10, "mkfs.fat -F12 -s1 -r32 $img" USED(fat), "fsck.fat -n $img"},
+    {"UsedFat16", 2400 << 10, "mkfs.fat -F16 -s1 -r32 $img" USED(fat), "fsck.fat -n $img"},
+    {"UsedExt2", 512 << 10, "mke2fs -q -F -t ext2 -b 1024 -N 128 $img" USED(ext),
+     "e2fsck -fn $img"},
+    {"UsedExt3", 2200 << 10, "mke2fs -q -F -t ext3 -b 1024 -N 400 -J size=1 $img" USED(ext),
+     "e2fsck -fn $img"},
+    {"UsedExt4", 512 << 10,
+     "mke2fs -q -F -t ext4 -b 1024 -N 128 -O ^metadata_csum,^has_journal $img" USED(ext),
+     "e2fsck -fn $img", /*adds_zeros=*/true},
+    {"UsedHfsPlus", 320 << 10,
+     "mkdir -p files/F files/G && seq 9999 | head -c 3000 >files/one && "
+     "seq 9999 | tail -c 9000 >files/F/two && seq 99999 | head -c 130000 >files/rest && "
+     "for i in 1 2 3 4; do seq $i 99999 | head -c 20000 >files/F/$i; done && " HFSPLUS
+     "format $img --block 512 --node 4096 --clump 16384 --files files --gaps",
+     HFSPLUS "check $img"},
+    // The MFT's record is nearly full: its run list has no room for many more.
+    {"UsedNtfs512", 2 << 20, USED_NTFS(512, 520)},
+    {"UsedNtfs1024", 3 << 20, USED_NTFS(1024, 890)},
+    {"UsedNtfs4096", 6 << 20, USED_NTFS(4096, 1600)},
+};
+
+// Others who list volumes, in other ways than the library. The file "folders" tells debugfs what to
+// list.
+struct Reader {
+  std::string file_systems;  // those whose names hold this
+  std::string list;
+};
+const Reader kReaders[] = {
+    {"Fat", "mdir -a -b -/ -i $img ::"},
+    {"Ext", "debugfs -f folders $img"},
 };
 
 // What is on a volume before a story begins.
@@ -258,6 +299,26 @@ bool MayHold(const std::vector<const VolumeState*>& states, int node, const Byte
   return false;
 }
 
+// The paths in what one of the other readers answered.
+std::set<std::string> ParseListing(const std::string& listing) {
+  std::set<std::string> paths;
+  std::string folder;
+  std::istringstream lines(listing);
+  const std::string command = "debugfs: ls -p /";
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with("::/")) {  // mdir: each with its path, folders with a slash behind it
+      paths.insert(line.substr(3, line.size() - 3 - line.ends_with('/')));
+    } else if (line.starts_with(command)) {
+      folder = line.substr(command.size());
+    } else if (line.starts_with('/')) {  // debugfs: /inode/mode/user/group/name/size/
+      std::istringstream fields(line);
+      for (int i = 0; i < 6; ++i) std::getline(fields, line, '/');
+      paths.insert(folder.empty() ? line : folder + "/" + line);
+    }
+  }
+  return paths;
+}
+
 // --- The test -----------------------------------------------------------------------------------
 
 struct Volume {
@@ -268,8 +329,15 @@ std::ostream& operator<<(std::ostream& out, const Volume& volume) {
   return out << volume.system.name << volume.start.name;
 }
 
-std::vector<Volume> Volumes() {
+std::vector<Volume> UsedVolumes() {
+  static const Start kAsItIs;
   std::vector<Volume> volumes;
+  for (const FileSystem& system : kUsedVolumes) volumes.push_back({system, kAsItIs});
+  return volumes;
+}
+
+std::vector<Volume> Volumes() {
+  std::vector<Volume> volumes = UsedVolumes();
   for (const FileSystem& system : kFileSystems) {
     for (const Start& start : kStarts) {
       if (system.name.starts_with(start.file_system)) volumes.push_back({system, start});
@@ -293,7 +361,10 @@ class KilledHost : public testing::TestWithParam<Volume> {
     auto root = Mount();
     ASSERT_TRUE(root);
     VolumeSteps steps(*root, start);
+    const auto files = std::filesystem::path(image.path()).replace_filename("files");
+    if (std::filesystem::exists(files)) steps.TakeOver(files);
     for (const std::string& step : Split(GetParam().start.steps)) steps.Do(step);
+    ASSERT_GT(start.Find("F/two"), 0) << image.output();
     root = nullptr;
     disk->Forget();
   }
@@ -304,12 +375,49 @@ class KilledHost : public testing::TestWithParam<Volume> {
     file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     disk = std::make_unique<MemoryDisk>(std::move(bytes));
   }
-  // What the system's own checker says of the volume; empty when it is content.
-  std::string Judge() {
+  void Store() {
     std::ofstream(image.path(), std::ios::binary)
         .write(reinterpret_cast<const char*>(disk->bytes().data()),
                static_cast<std::streamsize>(disk->bytes().size()));
+  }
+  // What the system's own checker says of the volume; empty when it is content.
+  std::string Judge() {
+    Store();
     return image.Run(GetParam().system.check) ? "" : image.output();
+  }
+
+  // Others list every older file, too.
+  void AskOthers(const std::vector<const VolumeState*>& states, const std::vector<Found>& all) {
+    const auto reader = std::ranges::find_if(kReaders, [](const Reader& each) {
+      return GetParam().system.name.find(each.file_systems) != std::string::npos;
+    });
+    if (reader == std::end(kReaders)) return;
+    std::ofstream folders(std::filesystem::path(image.path()).replace_filename("folders"));
+    folders << "ls -p /\n";
+    for (const Found& found : all) {
+      if (found.kind == Kind::kFolder) folders << "ls -p /" << found.path << "\n";
+    }
+    folders.close();
+    Store();
+    if (!image.Run(reader->list)) {
+      // They may take a volume only after its next change.
+      disk->TakeBack([&] {
+        std::map<std::string, Bytes> made;
+        auto root = Mount();
+        CreateNew(*root, made);
+        Remount(std::move(root));
+        Store();
+      });
+      EXPECT_TRUE(image.Run(reader->list)) << image.output();
+    }
+    const std::set<std::string> listed = ParseListing(image.output());
+    for (const Found& found : all) {
+      const bool is_older =
+          std::ranges::all_of(states, [&](auto* state) { return state->Find(found.path) > 0; });
+      EXPECT_TRUE(!is_older || listed.contains(found.path))
+          << found.path << " is not among what others list:\n"
+          << image.output();
+    }
   }
 
   std::unique_ptr<rio_dir> Mount() {
@@ -546,6 +654,7 @@ TEST_P(KilledHost, LosesNothing) {
       disk->GoTo(cut);
       std::vector<Found> all;
       disk->TakeBack([&] { all = Check(StatesAt(cut)); });
+      if (fixtures::AreSeedsWanted() || lives % 9 == 0) AskOthers(StatesAt(cut), all);
       if (!HasFailure()) GoOn(all);
     }
     if (HasFailure()) return;
@@ -553,10 +662,15 @@ TEST_P(KilledHost, LosesNothing) {
 }
 
 TEST_P(KilledHost, LosesNothingAfterAFailure) {
+  // Used volumes hold so much that only some accesses fail there, others with each story.
+  const bool is_used = GetParam().system.name.starts_with("Used");
+  const size_t step = is_used && !fixtures::AreSeedsWanted() ? 23 : 1;
+  size_t tried = 0;
   for (const std::string& story : Stories(0)) {
     for (const auto operation : {Fdisk::IoOperation::kWrite, Fdisk::IoOperation::kRead}) {
       const char* const what = operation == Fdisk::IoOperation::kRead ? "read " : "write ";
-      for (size_t failing = 0; Live(story, Failure{operation, failing}); ++failing) {
+      for (size_t failing = tried++ % step; Live(story, Failure{operation, failing});
+           failing += step) {
         SCOPED_TRACE(testing::Message() << story << "; failing " << what << failing);
         for (size_t cut = 0; cut <= disk->writes() && !HasFailure(); ++cut) {
           SCOPED_TRACE(testing::Message() << "killed after " << cut << " of " << disk->writes());
@@ -567,6 +681,26 @@ TEST_P(KilledHost, LosesNothingAfterAFailure) {
       }
     }
   }
+}
+
+// Nobody killed anything here.
+class UsedVolume : public KilledHost {};
+
+INSTANTIATE_TEST_SUITE_P(Volumes, UsedVolume, testing::ValuesIn(UsedVolumes()),
+                         testing::PrintToStringParamName());
+
+TEST_P(UsedVolume, TakesFilesUntilItIsFull) {
+  auto root = Mount();
+  VolumeState state = start;
+  VolumeSteps steps(*root, state);
+  int files = 0;
+  while (steps.Do("create F/" + kLongName + std::to_string(files) + " 2000")) ++files;
+  EXPECT_LT(root->free_space().free, GetParam().system.size / 16) << "after " << files << " files";
+  EXPECT_TRUE(steps.Do("delete F/" + kLongName + "0"));  // the checkers want some room
+  EXPECT_TRUE(steps.Do("flush"));
+  root = nullptr;
+  EXPECT_EQ(Judge(), "");
+  AskOthers({&state}, Check({&state}));
 }
 
 }  // namespace
