@@ -88,9 +88,12 @@ const FileSystem kUsedVolumes[] = {
      "for i in 1 2 3 4; do seq $i 99999 | head -c 20000 >files/F/$i; done && " HFSPLUS
      "format $img --block 512 --node 4096 --clump 16384 --files files --gaps",
      HFSPLUS "check $img"},
-    // The MFT's record is nearly full: its run list has no room for many more.
+    // The MFT's record is nearly full; its name has left it; so has the rest of its run list.
     {"UsedNtfs512", 2 << 20, USED_NTFS(512, 520)},
+    {"UsedNtfs512Name", 2 << 20, USED_NTFS(512, 530)},
+    {"UsedNtfs512Rest", 2 << 20, USED_NTFS(512, 545)},
     {"UsedNtfs1024", 3 << 20, USED_NTFS(1024, 890)},
+    {"UsedNtfs1024Rest", 3 << 20, USED_NTFS(1024, 915)},
     {"UsedNtfs4096", 6 << 20, USED_NTFS(4096, 1600)},
 };
 
@@ -103,6 +106,7 @@ struct Reader {
 const Reader kReaders[] = {
     {"Fat", "mdir -a -b -/ -i $img ::"},
     {"Ext", "debugfs -f folders $img"},
+    {"Ntfs", "ntfsls -f -R $img"},
 };
 
 // What is on a volume before a story begins.
@@ -176,6 +180,11 @@ const std::string kStories[] = {
     "crowd F/not-so-long-name- 12 0; flush; thin F/not-so-long-name- 12",
     "create new 20480; flush; append new 300; create new 900",
     "cut one 100; flush; folder M; flush; create M/new 900; flush; delete F/two",
+};
+
+// The MFT grows, and so does a folder's index. Too long to let each access fail, too.
+const std::string kNtfsStories[] = {
+    "crowd F/" + kLongName + " 60 0",
 };
 
 // --- What is found ------------------------------------------------------------------------------
@@ -310,9 +319,13 @@ std::set<std::string> ParseListing(const std::string& listing) {
       paths.insert(line.substr(3, line.size() - 3 - line.ends_with('/')));
     } else if (line.starts_with(command)) {
       folder = line.substr(command.size());
+    } else if (line.starts_with('/') && line.ends_with(':')) {  // ntfsls: a folder, then its names
+      folder = line.substr(1, line.size() - 2);
     } else if (line.starts_with('/')) {  // debugfs: /inode/mode/user/group/name/size/
       std::istringstream fields(line);
       for (int i = 0; i < 6; ++i) std::getline(fields, line, '/');
+      paths.insert(folder.empty() ? line : folder + "/" + line);
+    } else {
       paths.insert(folder.empty() ? line : folder + "/" + line);
     }
   }
@@ -645,7 +658,11 @@ INSTANTIATE_TEST_SUITE_P(Volumes, KilledHost, testing::ValuesIn(Volumes()),
                          testing::PrintToStringParamName());
 
 TEST_P(KilledHost, LosesNothing) {
-  for (const std::string& story : Stories(10)) {
+  std::vector<std::string> stories = Stories(10);
+  if (GetParam().system.name.find("Ntfs") != std::string::npos) {
+    stories.insert(stories.end(), std::begin(kNtfsStories), std::end(kNtfsStories));
+  }
+  for (const std::string& story : stories) {
     SCOPED_TRACE(story);
     Live(story);
     EXPECT_EQ(Judge(), "");
