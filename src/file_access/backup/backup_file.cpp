@@ -8,8 +8,8 @@ Common::Error BackupFile(const std::u16string& path, const BackupRequest& reques
   RepeatingBackuper backuper(request, context, calls);
   for (;;) {
     Common::Error error = backuper.Attempt();
+    if (Common::Error canceled = FindErrorCode(error, file_errors::kCanceled)) return canceled;
     if (!error || !backuper.may_retry() || !request.handler) return error;
-    if (FindErrorCode(error, file_errors::kCanceled)) return error;
     switch (context.Ask(error)) {
       case backup_handler::answer::retry:
         continue;
