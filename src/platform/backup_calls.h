@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -74,7 +75,15 @@ class BackupCalls {
                                                                uint32_t flags);
 };
 
-// Makes a link, also in the place of a file, another link or an empty folder.
+// Makes a link, also in the place of a file, another link or an empty folder; not for a target that
+// names nothing on this machine.
 bool ReplaceByLink(std::u16string_view path, std::u16string_view target);
+
+// The data from which an entry's backup makes a link, looked for in the first bytes of it. Nothing
+// for a file or folder.
+std::optional<std::span<const uint8_t>> FindReparseData(std::span<const uint8_t> backup_data);
+
+// Whether that gives a link here. Those to volumes and to network places do not.
+bool CanBecomeLink(std::span<const uint8_t> reparse_data);
 
 }  // namespace platform

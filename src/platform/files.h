@@ -122,7 +122,7 @@ bool CreateHardLinkW(std::u16string_view new_link, std::u16string_view existing)
 // `target` is stored as given when relative, else translated. A directory must exist for it to be
 // followed, but not for the link to be made.
 bool CreateSymbolicLinkW(std::u16string_view link, std::u16string_view target);
-// The same in the place of an existing link, without a moment in which there is none.
+// The same in the place of an existing link or file, without a moment in which there is none.
 bool ReplaceSymbolicLinkW(std::u16string_view link, std::u16string_view target);
 // Read-only or not. Changes nothing on a folder, which the attribute does not protect on Windows.
 bool SetFileAttributesW(std::u16string_view path, uint32_t attributes);

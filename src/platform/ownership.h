@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files.h"
+
 namespace platform {
 
 struct Ownership {
@@ -20,7 +22,8 @@ bool GetOwnership(std::u16string_view path, bool follow_links, Ownership& owners
 // when there is none.
 std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links);
 
-// Links are not followed, and keep their own mode.
-bool SetOwnership(std::u16string_view path, const Ownership& ownership);
+// Of what an open file stands for, which may be a folder or a link. Links keep their own mode.
+bool GetOwnership(File& file, Ownership& ownership);
+bool SetOwnership(File& file, const Ownership& ownership);
 
 }  // namespace platform

@@ -199,13 +199,15 @@ TEST_F(BackupTest, ATreeComesBackTheSame) {
     ASSERT_EQ(lchown((tree / "plain").c_str(), 1234, 99), 0);
   }
   chmod((tree / "plain").c_str(), 04751);
+  chmod(tree.c_str(), 0700);
   for (const char* name : {"plain", "sparse", "to_file", "inner", ""}) {
     const timespec times[] = {{1'000'000'000, 0}, {1'100'000'000, 0}};
     ASSERT_EQ(utimensat(AT_FDCWD, (tree / name).c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
   }
   fs::create_directory(folder_.path() / "copy");
+  fs::create_directory_symlink("copy", folder_.path() / "way_to_copy");
 
-  winnt_dir from(Path("tree") + u"\\"), to(Path("copy") + u"\\");
+  winnt_dir from(Path("tree") + u"\\"), to(Path("way_to_copy") + u"\\");
   CopyTree(from, to);
   const auto expected = StateOf(tree);
   EXPECT_EQ(expected.size(), 10u);
@@ -243,6 +245,70 @@ TEST_F(BackupTest, FollowsALinkWhenAskedTo) {
   const BackupRecords foreign = {{Kind::attributes, {0, 0, 0, 0}}, link.records[1]};
   ASSERT_FALSE(Restore("new", foreign));
   EXPECT_EQ(fs::read_symlink(folder_.path() / "new"), "file");
+}
+
+// Content, owner, mode and times go to the file behind the link, which itself stays as it is.
+TEST_F(BackupTest, RestoresThroughALinkWhatItLeadsTo) {
+  const fs::path source = folder_.Write("source", {1, 2, 3});
+  const fs::path target = folder_.Write("target", {9});
+  const fs::path link = folder_.path() / "link";
+  fs::create_symlink("target", link);
+  const auto state_of = [](const fs::path& path) {
+    struct stat info;
+    EXPECT_EQ(lstat(path.c_str(), &info), 0);
+    return std::tuple(info.st_mode & 07777, info.st_uid, info.st_mtim.tv_sec);
+  };
+  const auto link_before = state_of(link);
+  chmod(target.c_str(), 0644);
+  if (geteuid() == 0) {
+    ASSERT_EQ(chown(source.c_str(), 1234, 99), 0);
+  }
+  chmod(source.c_str(), 0440);
+  const timespec times[] = {{1'000'000'000, 0}, {1'100'000'000, 0}};
+  ASSERT_EQ(utimensat(AT_FDCWD, source.c_str(), times, 0), 0);
+  RecordSink file;
+  ASSERT_FALSE(Backup("source", file));
+  for (int run : {1, 2}) {  // the second one finds a read-only file
+    ASSERT_FALSE(Restore("link", file.records, nullptr, RestoreRequest::kFollowLinks)) << run;
+    EXPECT_EQ(folder_.Read("target"), (Bytes{1, 2, 3}));
+    EXPECT_EQ(state_of(target), state_of(source));
+    EXPECT_EQ(state_of(link), link_before);
+  }
+
+  // What comes without permissions leaves those that the file has.
+  const BackupRecords bare = {{Kind::attributes, {0, 0, 0, 0}}, {Kind::plain_data, {4, 5}}};
+  for (uint32_t flags : {0u, RestoreRequest::kNoSecurity}) {
+    ASSERT_FALSE(Restore("link", bare, nullptr, flags | RestoreRequest::kFollowLinks));
+    EXPECT_EQ(folder_.Read("target"), (Bytes{4, 5}));
+    EXPECT_EQ(std::get<0>(state_of(target)), 0440u);
+  }
+}
+
+TEST_F(BackupTest, ARestoreThroughALinkThatFailsOpensNothingToOthers) {
+  const fs::path target = folder_.Write("target", {9});
+  fs::create_symlink("target", folder_.path() / "link");
+  const BackupRecords records = {
+      {Kind::attributes, {0, 0, 0, 0}},
+      {Kind::plain_data, Bytes(1000, 1)},
+      {Kind::posix_attributes, PosixAttributes{.mode = 0666, .link_target = {}}.ToBytes()}};
+  for (mode_t mode : {0444, 0644}) {
+    for (uint64_t fail_at : {2, 4, 500, 1004, 1010}) {
+      chmod(target.c_str(), mode);
+      ASSERT_TRUE(Restore("link", records, nullptr, RestoreRequest::kFollowLinks, fail_at));
+      ASSERT_TRUE(fs::is_symlink(folder_.path() / "link")) << fail_at;
+      const auto now = static_cast<mode_t>(fs::status(target).permissions());
+      EXPECT_TRUE(now == mode || now == 0600) << std::oct << now << " at " << std::dec << fail_at;
+    }
+    // Somebody uses it: it stays as it is.
+    chmod(target.c_str(), mode);
+    const Bytes content = folder_.Read("target");
+    const auto user =
+        platform::CreateFileW(Path("target"), platform::GENERIC_READ, platform::FILE_SHARE_ALL,
+                              platform::Disposition::kOpenExisting, 0);
+    ASSERT_TRUE(Restore("link", records, nullptr, RestoreRequest::kFollowLinks));
+    EXPECT_EQ(static_cast<mode_t>(fs::status(target).permissions()), mode);
+    EXPECT_EQ(folder_.Read("target"), content);
+  }
 }
 
 TEST_F(BackupTest, CarriesCompression) {
@@ -400,7 +466,7 @@ TEST_F(BackupTest, FollowsTheHandler) {
 
   handler = {};
   handler.cancel_after = 100;
-  EXPECT_TRUE(FindErrorCode(Backup("file", sink, &handler), file_errors::kCanceled));
+  EXPECT_EQ(Backup("file", sink, &handler).Code(), file_errors::kCanceled.code);
   EXPECT_TRUE(handler.questions.empty());
 
   handler = {};
@@ -616,6 +682,52 @@ TEST_F(BackupTest, NeverWritesThroughALinkOrOverAnotherKindOfEntry) {
   EXPECT_FALSE(Restore("other", same.records, nullptr, RestoreRequest::kNoSecurity));
 }
 
+// Links of Windows to volumes, network places and other drives, and what is no link at all.
+TEST_F(BackupTest, WhatCannotBeALinkHereRemovesNothing) {
+  constexpr uint8_t kMountPoint = 0x03, kSymbolicLink = 0x0c, kOther = 0x1a;  // the tags' last byte
+  const auto link_to = [](uint8_t tag, std::u16string_view target) {
+    const auto size = static_cast<uint8_t>(2 * target.size());
+    Bytes reparse = {tag, 0, 0, 0xa0, 12, 0, 0, 0, 0, 0, size, 0, 0, 0, 0, 0};
+    if (tag != kMountPoint) reparse.insert(reparse.end(), 4, 0);
+    for (char16_t unit : target) reparse.push_back(unit & 0xff), reparse.push_back(unit >> 8);
+    Bytes data;
+    Append(data, platform::BackupStream::security, u"", 100);
+    Append(data, platform::BackupStream::reparse_data, u"", reparse.size());
+    std::ranges::copy_backward(reparse, data.end());
+    Append(data, platform::BackupStream::data, u"", 0);
+    return data;
+  };
+  folder_.Write("file", {1, 2});
+  fs::create_symlink("nowhere", folder_.path() / "link");
+  fs::create_directory(folder_.path() / "folder");
+  fs::create_directory_symlink("folder", folder_.path() / "folder_link");
+  const auto before = StateOf(folder_.path());
+  const Bytes attributes[] = {{0, 4, 0, 0}, {0x10, 4, 0, 0}, {0, 0, 0, 0}};  // some tell of no link
+  for (const Bytes& data :
+       {link_to(kMountPoint, u"\\??\\Volume{12345678-0000-0000-0000-000000000000}\\"),
+        link_to(kSymbolicLink, u"\\??\\UNC\\server\\share"),
+        link_to(kSymbolicLink, u"\\??\\D:\\data"), link_to(kOther, u"\\??\\C:\\data")}) {
+    for (const Bytes& kind : attributes) {
+      for (const char* name : {"file", "link", "folder", "folder_link", "new"}) {
+        const BackupRecords records = {{Kind::attributes, kind}, {Kind::backup_data, data}};
+        EXPECT_TRUE(Restore(name, records)) << name;
+        EXPECT_TRUE(Restore(name, records, nullptr, RestoreRequest::kFollowLinks)) << name;
+        EXPECT_EQ(StateOf(folder_.path()), before) << name;
+      }
+    }
+  }
+
+  const std::pair<Bytes, const char*> links[] = {
+      {link_to(kMountPoint, u"\\??\\C:"), "/"},
+      {link_to(kSymbolicLink, std::u16string_view(u"\\??\\C:\\data\0", 12)), "/data"}};
+  for (const auto& [data, target] : links) {
+    for (const char* name : {"file", "link", "new"}) {
+      ASSERT_FALSE(Restore(name, {{Kind::attributes, attributes[0]}, {Kind::backup_data, data}}));
+      EXPECT_EQ(fs::read_symlink(folder_.path() / name), target);
+    }
+  }
+}
+
 TEST_F(BackupTest, AsksAboutWhatFilesHereCannotHold) {
   Bytes data;
   Append(data, platform::BackupStream::security, u"", 40);
@@ -642,9 +754,13 @@ TEST_F(BackupTest, AsksWhenTheOwnerCannotBeSet) {
   const fs::path path = folder_.Write("file", {1, 2});
   chmod(path.c_str(), 04755);
   chmod(folder_.path().c_str(), 0777);
+  chmod(folder_.Write("of_another_user", {}).c_str(), 0666);
   RecordSink sink;
   ASSERT_FALSE(Backup("file", sink));
   ASSERT_EQ(seteuid(12345), 0);
+  EXPECT_TRUE(
+      FindErrorCode(Restore("of_another_user", sink.records), file_errors::kSecurityFailed));
+  EXPECT_EQ(folder_.Read("of_another_user"), Bytes{});  // where others could have read it
   Handler handler;
   handler.next_answer = backup_handler::answer::skip;
   const Common::Error skipped = Restore("copy", sink.records, &handler);

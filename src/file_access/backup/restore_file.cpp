@@ -2,11 +2,13 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "file_access/backup/backup_context.h"
 #include "file_access/backup/encrypted_file.h"
 #include "file_access/backup/file_handle.h"
+#include "file_access/backup/peeked_record.h"
 #include "file_access/backup/record_writers.h"
 #include "file_access/posix_attributes.h"
 #include "file_access/windows/win32_errors.h"
@@ -34,16 +36,21 @@ class EntryRestorer {
 
  private:
   bool Has(uint32_t flag) const { return request_.flags & flag; }
-  // A link is never written through to make another link.
+  // A link is never written through to make another link. A folder that was opened through one
+  // stays what it is.
   bool FollowsLinks() const {
-    return Has(RestoreRequest::kFollowLinks) &&
-           !(attributes_ & platform::FILE_ATTRIBUTE_REPARSE_POINT);
+    return !makes_link_ &&
+           (Has(RestoreRequest::kFollowLinks) || (request_.name.empty() && IsFolder()));
   }
+  uint32_t LinkFlag() const { return FollowsLinks() ? 0 : platform::FILE_FLAG_OPEN_REPARSE_POINT; }
   bool IsFolder() const { return attributes_ & platform::FILE_ATTRIBUTE_DIRECTORY; }
   const std::u16string& path() const { return context_.path(); }
 
   Common::Error ReadAttributes(bool& found);
+  Common::Error LookAtPlace();
   Common::Error MakeRoom();
+  Common::Error MakeWritable();
+  Common::Error RestoreRecords();
   Common::Error RestoreRecord(backup_record_kind kind, i_file& record);
   Common::Error RestoreBackupData(i_file& record);
   Common::Error RestorePlainData(i_file& record);
@@ -52,7 +59,9 @@ class EntryRestorer {
   Common::Error MakeLink(const std::u16string& target);
   Common::Error ReadTimes(i_file& record);
   Common::Error Open(uint32_t flags = 0);
+  Common::Error OpenEntry();
   Common::Error SetCompression();
+  Common::Error Finish();
   Common::Error SetAttributes();
   Common::Error SetOwnership();
   Common::Error SetTimes();
@@ -67,7 +76,11 @@ class EntryRestorer {
   FileHandle file_;
 
   uint32_t attributes_ = 0;
+  bool makes_link_ = false;
+  std::optional<platform::DirectoryEntry> existing_;  // what still stands in the entry's place
+  bool has_room_ = false;
   bool has_content_ = false;
+  bool is_opened_ = false;  // once: what the file held before is gone
   std::optional<platform::Ownership> ownership_;
   std::optional<platform::Ownership> found_ownership_;  // before the content came
   int64_t modified_ = 0;
@@ -87,7 +100,16 @@ Common::Error EntryRestorer::Exact(i_file& record, void* buffer, uint64_t size) 
 Common::Error EntryRestorer::Run() {
   bool found = false;
   if (Common::Error error = ReadAttributes(found); error || !found) return error;
-  if (Common::Error error = MakeRoom()) return error;
+  Common::Error error = LookAtPlace();
+  if (!error) error = RestoreRecords();
+  if (!error) error = Finish();
+  if (error && found_ownership_ && !is_opened_ && !OpenEntry()) {
+    platform::SetOwnership(*file_, *found_ownership_);
+  }
+  return error;
+}
+
+Common::Error EntryRestorer::RestoreRecords() {
   for (;;) {
     backup_record_kind kind = backup_record_kind::none;
     const auto record = request_.source->next_record(kind);
@@ -97,13 +119,18 @@ Common::Error EntryRestorer::Run() {
   Common::Error error = request_.source->take_error();
   if (error && !error.Is(file_errors::kEndOfFile)) return error;
 
-  if (!has_content_ && !IsFolder() && !file_) {
-    if (Common::Error failure = Open()) return failure;
+  if (has_content_) return {};
+  return IsFolder() ? MakeRoom() : Open();
+}
+
+// What was written to gets the rest, or the link that took its place.
+Common::Error EntryRestorer::Finish() {
+  if (!file_ || (!FollowsLinks() && IsLink())) {
+    if (Common::Error error = OpenEntry()) return error;
   }
-  file_.close();
-  if (found_ownership_ && !ownership_) platform::SetOwnership(path(), *found_ownership_);
-  if (Common::Error failure = SetAttributes()) return failure;
-  if (Common::Error failure = SetOwnership()) return failure;
+  if (found_ownership_ && !ownership_) platform::SetOwnership(*file_, *found_ownership_);
+  if (Common::Error error = SetAttributes()) return error;
+  if (Common::Error error = SetOwnership()) return error;
   return SetTimes();
 }
 
@@ -121,35 +148,49 @@ Common::Error EntryRestorer::ReadAttributes(bool& found) {
     uint8_t bytes[4];
     Common::Error error = Exact(*record, bytes, sizeof(bytes));
     attributes_ = LoadLe<uint32_t>(bytes);
+    makes_link_ = attributes_ & platform::FILE_ATTRIBUTE_REPARSE_POINT;
     return error;
   }
 }
 
-// Makes the folder, or lets what stands in the file's place be replaced.
-Common::Error EntryRestorer::MakeRoom() {
+// A file never takes the place of a folder, nor a folder that of a file; a link gives way to both.
+Common::Error EntryRestorer::LookAtPlace() {
   platform::DirectoryEntry existing;
-  bool exists = calls_.GetFileAttributesExW(path(), existing);
+  if (!calls_.GetFileAttributesExW(path(), existing)) return {};
+  existing_ = existing;
   const bool is_link = existing.attributes & platform::FILE_ATTRIBUTE_REPARSE_POINT;
   const bool is_folder = existing.attributes & platform::FILE_ATTRIBUTE_DIRECTORY;
-  // A folder that was opened through a link stays what it is.
-  const bool is_open_folder = request_.name.empty() && is_folder && IsFolder();
-  if (exists && is_link && !is_open_folder && !FollowsLinks()) {
+  if ((is_link && !FollowsLinks()) || is_folder == IsFolder()) return {};
+  return context_.MakeError(Here(), Common::Error(Here(), file_errors::kAlreadyExists));
+}
+
+// Makes the folder, or lets what stands in the file's place be replaced; not before it is known
+// that something can take that place.
+Common::Error EntryRestorer::MakeRoom() {
+  if (std::exchange(has_room_, true)) return {};
+  const uint32_t existing = existing_ ? existing_->attributes : 0;
+  if (existing & platform::FILE_ATTRIBUTE_REPARSE_POINT && !FollowsLinks()) {
     // Nothing may be written through it, and it holds nothing itself.
+    const bool is_folder = existing & platform::FILE_ATTRIBUTE_DIRECTORY;
     if (!(is_folder ? platform::RemoveDirectoryW : platform::DeleteFileW)(path())) {
       return FailedCall("DeleteFileW", file_errors::kRecoverFailed);
     }
-    exists = false;
+    existing_.reset();
   }
-  if (exists && is_folder != IsFolder()) {
-    return context_.MakeError(Here(), Common::Error(Here(), file_errors::kAlreadyExists));
-  }
-  if (IsFolder()) {
-    if (exists || platform::CreateDirectoryW(path())) return {};
-    return FailedCall("CreateDirectoryW", file_errors::kRecoverFailed);
-  }
-  if (!exists || !(existing.attributes & platform::FILE_ATTRIBUTE_READONLY)) return {};
-  const uint32_t writable = existing.attributes & ~platform::FILE_ATTRIBUTE_READONLY;
-  if (platform::SetFileAttributesW(path(), writable)) return {};
+  if (!IsFolder()) return existing_ ? MakeWritable() : Common::Error();
+  if (existing_ || platform::CreateDirectoryW(path())) return {};
+  return FailedCall("CreateDirectoryW", file_errors::kRecoverFailed);
+}
+
+// A read-only file, until it gets its permissions.
+Common::Error EntryRestorer::MakeWritable() {
+  constexpr uint32_t kWritable = 0222, kWritableByOwner = 0200;
+  platform::Ownership present;
+  if (OpenEntry()) return {};  // a link to what is still to be made
+  if (!platform::GetOwnership(*file_, present) || present.mode & kWritable) return {};
+  found_ownership_ = present;
+  present.mode |= kWritableByOwner;
+  if (platform::SetOwnership(*file_, present)) return {};
   return FailedCall("SetFileAttributesW", file_errors::kRecoverFailed);
 }
 
@@ -158,8 +199,9 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
     case backup_record_kind::backup_data:
       return RestoreBackupData(record);
     case backup_record_kind::encrypted_data:
-      file_.close();
       has_content_ = true;
+      if (Common::Error error = MakeRoom()) return error;
+      file_.close();
       return ImportEncryptedFile(calls_, context_, IsFolder(), record);
     case backup_record_kind::plain_data:
       return RestorePlainData(record);
@@ -175,20 +217,32 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
 }
 
 Common::Error EntryRestorer::Open(uint32_t flags) {
-  if (!FollowsLinks()) flags |= platform::FILE_FLAG_OPEN_REPARSE_POINT;
+  if (Common::Error error = MakeRoom()) return error;
   const auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
-  if (!file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition, flags)) {
+  if (!file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition,
+                  flags | LinkFlag())) {
     return context_.MakeError(Here(), file_.take_error());
   }
+  is_opened_ = true;
   // Until its own permissions are set at the end, only the owner sees what is written.
   platform::Ownership present;
   const bool hides = !IsFolder() && !Has(RestoreRequest::kNoSecurity);
-  if (hides && platform::GetOwnership(path(), true, present)) {
+  if (hides && platform::GetOwnership(*file_, present)) {
     if (!found_ownership_) found_ownership_ = present;
     present.mode = 0600;
-    platform::SetOwnership(path(), present);
+    // Where that fails, the question comes before the content.
+    if (!platform::SetOwnership(*file_, present)) return SetOwnership();
   }
   return {};
+}
+
+// For questions about it and changes of what is known beside its content.
+Common::Error EntryRestorer::OpenEntry() {
+  if (file_.open(platform::FILE_WRITE_ATTRIBUTES, 0, Disposition::kOpenExisting,
+                 platform::FILE_FLAG_BACKUP_SEMANTICS | LinkFlag())) {
+    return {};
+  }
+  return context_.MakeError(Here(), file_.take_error());
 }
 
 // Before the content comes; file systems that cannot compress keep it as it is.
@@ -202,12 +256,19 @@ Common::Error EntryRestorer::SetCompression() {
 
 Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
   has_content_ = true;
+  PeekedRecord content(record);
+  if (const auto link = platform::FindReparseData(content.beginning())) {
+    makes_link_ = true;
+    if (!platform::CanBecomeLink(*link)) {
+      return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
+    }
+  }
   if (Common::Error error = Open(platform::FILE_FLAG_BACKUP_SEMANTICS)) {
     // A file that is in use may have the right content already.
-    return HoldsSameBackupData(calls_, record, context_) ? Common::Error() : error;
+    return HoldsSameBackupData(calls_, content, context_) ? Common::Error() : error;
   }
   if (Common::Error error = SetCompression()) return error;
-  return BackupWriteFromStream(calls_, *file_, record, context_);
+  return BackupWriteFromStream(calls_, *file_, content, context_);
 }
 
 Common::Error EntryRestorer::RestorePlainData(i_file& record) {
@@ -215,7 +276,7 @@ Common::Error EntryRestorer::RestorePlainData(i_file& record) {
   if (!file_) {
     if (Common::Error error = Open()) return error;
   }
-  file_.set_remove_on_close(true);
+  file_.set_remove_on_close(!IsLink());
   if (Common::Error error = SetCompression()) return error;
   Common::Error error = WriteStreamToFile(*file_, record, context_);
   if (!error) file_.set_remove_on_close(false);
@@ -260,6 +321,8 @@ Common::Error EntryRestorer::ReadAccessList(i_file& record) {
 Common::Error EntryRestorer::MakeLink(const std::u16string& target) {
   if (has_content_) return {};  // made from its backup data
   has_content_ = true;
+  makes_link_ = true;
+  has_room_ = true;
   file_.close();
   if (platform::ReplaceByLink(path(), target)) return {};
   return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
@@ -287,7 +350,7 @@ Common::Error EntryRestorer::SetAttributes() {
 }
 
 Common::Error EntryRestorer::SetOwnership() {
-  while (ownership_ && !platform::SetOwnership(path(), *ownership_)) {
+  while (ownership_ && !platform::SetOwnership(*file_, *ownership_)) {
     Common::Error cause =
         Win32ErrorToErrorV(Here(), "SetFileSecurityW", path(), file_errors::kAccessDenied);
     Common::Error error =
@@ -300,10 +363,11 @@ Common::Error EntryRestorer::SetOwnership() {
         // The entry stays this user's own, so it must not run with another's rights.
         constexpr uint32_t kRunsAsOwner = 06000;
         platform::Ownership own;
-        if (platform::GetOwnership(path(), false, own)) {
+        if (platform::GetOwnership(*file_, own)) {
           own.mode = ownership_->mode & ~kRunsAsOwner;
-          platform::SetOwnership(path(), own);
+          platform::SetOwnership(*file_, own);
         }
+        ownership_.reset();
         return {};
       }
       default:
@@ -315,17 +379,13 @@ Common::Error EntryRestorer::SetOwnership() {
 
 Common::Error EntryRestorer::SetTimes() {
   if (modified_ == 0 && created_ == 0) return {};
-  if (!file_.open(platform::FILE_WRITE_ATTRIBUTES, 0, Disposition::kOpenExisting,
-                  platform::FILE_FLAG_BACKUP_SEMANTICS | platform::FILE_FLAG_OPEN_REPARSE_POINT)) {
-    return context_.MakeError(Here(), file_.take_error());
-  }
   if (platform::SetFileTime(*file_, UnixMsToFileTime(created_), 0, UnixMsToFileTime(modified_))) {
     return {};
   }
   Common::Error error = FailedCall("SetFileTime", file_errors::kWriteFailed);
-  platform::DirectoryEntry entry;
-  const bool right_already =
-      calls_.GetFileAttributesExW(path(), entry) && FileTimeToUnixMs(entry.modified) == modified_;
+  platform::FileInformation now;
+  const bool right_already = platform::GetFileInformationByHandle(*file_, now) &&
+                             FileTimeToUnixMs(now.modified) == modified_;
   return IsFolder() || right_already ? Common::Error() : error;
 }
 

@@ -24,14 +24,12 @@ std::unique_ptr<EncryptedFile> BackupCalls::OpenEncryptedFileRawW(std::u16string
 }
 
 bool ReplaceByLink(std::u16string_view path, std::u16string_view target) {
-  std::string name;
+  std::string name, target_name;
   struct stat info;
-  if (!PathToLinux(path, name)) return false;
-  if (lstat(name.c_str(), &info) == 0) {
-    const int removed = S_ISDIR(info.st_mode) ? rmdir(name.c_str()) : unlink(name.c_str());
-    if (removed != 0) return FailFromErrno(name);
-  }
-  return CreateSymbolicLinkW(path, target);
+  if (!PathToLinux(path, name) || !PathToLinux(target, target_name)) return false;
+  const bool is_folder = lstat(name.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+  if (is_folder && rmdir(name.c_str()) != 0) return FailFromErrno(name);
+  return ReplaceSymbolicLinkW(path, target);
 }
 
 }  // namespace platform

@@ -1,8 +1,14 @@
 #include "platform/backup/reparse_data.h"
 
+#include <algorithm>
 #include <string_view>
 
+#include "platform/backup_calls.h"
+#include "platform/backup_stream_id.h"
+#include "platform/internal/failure.h"
 #include "platform/internal/little_endian.h"
+#include "platform/last_error.h"
+#include "platform/paths.h"
 
 namespace platform {
 namespace {
@@ -14,6 +20,7 @@ constexpr size_t kHeaderSize = 8;
 constexpr size_t kNamesSize = 8;
 constexpr uint32_t kRelative = 1;
 constexpr std::u16string_view kAbsolutePrefix = u"\\??\\";
+constexpr std::u16string_view kLongPrefix = u"\\\\?\\";  // the same, as paths have it
 
 void Append(std::vector<uint8_t>& bytes, std::u16string_view text) {
   for (char16_t unit : text) AppendNumber(bytes, 2, unit);
@@ -54,11 +61,32 @@ std::optional<LinkTarget> LinkTargetOf(std::span<const uint8_t> data) {
   for (size_t i = 0; i < size; i += 2) {
     target.text += static_cast<char16_t>(LoadNumber(names.subspan(offset + i, 2)));
   }
+  target.text.resize(std::min(target.text.find(u'\0'), target.text.size()));  // some count the end
   if (flags_size) target.relative = LoadNumber(data.subspan(16, 4)) & kRelative;
   if (target.relative) return target;
   if (!target.text.starts_with(kAbsolutePrefix)) return {};
-  target.text.erase(0, kAbsolutePrefix.size());
+  target.text.replace(0, kAbsolutePrefix.size(), kLongPrefix);
   return target;
+}
+
+std::optional<std::span<const uint8_t>> FindReparseData(std::span<const uint8_t> backup_data) {
+  constexpr size_t kHeader = BackupStreamId::kSize;
+  while (backup_data.size() >= kHeader) {
+    const auto stream = BackupStreamId::FromBytes(backup_data.first<kHeader>());
+    backup_data = backup_data.subspan(kHeader);
+    if (stream.name_size > backup_data.size()) break;
+    backup_data = backup_data.subspan(stream.name_size);
+    if (stream.size > backup_data.size()) break;
+    if (stream.id == BackupStream::reparse_data) return backup_data.first(stream.size);
+    backup_data = backup_data.subspan(stream.size);
+  }
+  return {};
+}
+
+bool CanBecomeLink(std::span<const uint8_t> reparse_data) {
+  std::string ignored;
+  const auto target = LinkTargetOf(reparse_data);
+  return target ? PathToLinux(target->text, ignored) : Fail(ERROR_NOT_SUPPORTED);
 }
 
 }  // namespace platform

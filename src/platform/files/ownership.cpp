@@ -5,8 +5,10 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <string>
 
+#include "platform/files/open_file.h"
 #include "platform/internal/failure.h"
 #include "platform/paths.h"
 
@@ -16,6 +18,17 @@ namespace {
 
 constexpr mode_t kPermissions = 07777;
 
+Ownership OwnershipOf(const struct stat& info) {
+  return {.user = info.st_uid, .group = info.st_gid, .mode = info.st_mode & kPermissions};
+}
+
+bool ChangeMode(int file, mode_t mode) {
+  if (fchmod(file, mode) == 0) return true;
+  if (errno != EBADF) return FailFromErrno();
+  // It was opened for questions alone.
+  return chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), mode) == 0 || FailFromErrno();
+}
+
 }  // namespace
 
 bool GetOwnership(std::u16string_view path, bool follow_links, Ownership& ownership) {
@@ -23,7 +36,14 @@ bool GetOwnership(std::u16string_view path, bool follow_links, Ownership& owners
   struct stat info;
   if (!PathToLinux(path, name)) return false;
   if ((follow_links ? stat : lstat)(name.c_str(), &info) != 0) return FailFromErrno(name);
-  ownership = {.user = info.st_uid, .group = info.st_gid, .mode = info.st_mode & kPermissions};
+  ownership = OwnershipOf(info);
+  return true;
+}
+
+bool GetOwnership(File& file, Ownership& ownership) {
+  struct stat info;
+  if (fstat(file.fd(), &info) != 0) return FailFromErrno();
+  ownership = OwnershipOf(info);
   return true;
 }
 
@@ -38,21 +58,17 @@ std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links) 
   return list;
 }
 
-bool SetOwnership(std::u16string_view path, const Ownership& ownership) {
-  std::string name;
+bool SetOwnership(File& file, const Ownership& ownership) {
   struct stat info;
-  if (!PathToLinux(path, name)) return false;
-  if (lstat(name.c_str(), &info) != 0) return FailFromErrno(name);
+  if (fstat(file.fd(), &info) != 0) return FailFromErrno();
   // The owner first: a change of it takes away the right to run as the owner.
   const bool same_owner = info.st_uid == ownership.user && info.st_gid == ownership.group;
-  if (!same_owner && lchown(name.c_str(), ownership.user, ownership.group) != 0) {
-    return FailFromErrno(name);
+  if (!same_owner && fchownat(file.fd(), "", ownership.user, ownership.group, AT_EMPTY_PATH) != 0) {
+    return FailFromErrno();
   }
   if (S_ISLNK(info.st_mode)) return true;
   if (same_owner && (info.st_mode & kPermissions) == (ownership.mode & kPermissions)) return true;
-  return fchmodat(AT_FDCWD, name.c_str(), ownership.mode & kPermissions, AT_SYMLINK_NOFOLLOW) ==
-             0 ||
-         FailFromErrno(name);
+  return ChangeMode(file.fd(), ownership.mode & kPermissions);
 }
 
 }  // namespace platform
