@@ -51,9 +51,10 @@ std::optional<std::vector<uint8_t>> MakeMountPoint(std::u16string_view target) {
 }
 
 std::optional<std::u16string> ReadLinkTarget(std::span<const uint8_t> data) {
-  if (data.size() < kLinkNames) return std::nullopt;
+  if (data.size() < kHeader) return std::nullopt;
   const uint32_t tag = kTag.Get(data.data());
-  if (tag != kMountPoint && tag != kSymbolicLink) return std::nullopt;
+  if (tag != kMountPoint && tag != kSymbolicLink) return u"";
+  if (data.size() < kLinkNames) return std::nullopt;
   const size_t begin = (tag == kMountPoint ? kMountPointNames : kLinkNames) +
                        size_t{kSubstituteOffset.Get(data.data())};
   const size_t length = kSubstituteLength.Get(data.data()) / 2;

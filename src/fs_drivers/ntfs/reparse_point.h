@@ -19,7 +19,7 @@ inline constexpr uint32_t kLargestReparsePoint = 0x4000;
 // That of a folder which leads to `target`, a whole path. Nothing when that is too long.
 std::optional<std::vector<uint8_t>> MakeMountPoint(std::u16string_view target);
 
-// The path that a link leads to. Nothing for data that is no link or damaged.
+// The path that a link leads to; empty for what is no link. Nothing for damaged data.
 std::optional<std::u16string> ReadLinkTarget(std::span<const uint8_t> data);
 
 }  // namespace ntfs

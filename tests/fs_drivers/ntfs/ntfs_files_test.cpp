@@ -97,6 +97,29 @@ TEST_F(NtfsVolume, LinksLeadToFolders) {
   EXPECT_EQ(image_->FindFaults(), "");
 }
 
+// Of files in the cloud, compressed by the system, and the like.
+TEST_F(NtfsVolume, ReparsePointsOfOtherKindsHaveNoTarget) {
+  Make(4 << 20);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  const std::vector<uint8_t> points[] = {
+      {0x1a, 0, 0, 0x90, 16, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16},
+      {0x23, 0, 0, 0x80, 0, 0, 0, 0}};
+  for (int i = 0; i < 2; ++i) {
+    Write(Numbered(u"file ", i), 10);
+    const auto record = driver.GetFileRecord(Entry(root(), Numbered(u"file ", i))->file_id());
+    ntfs::NTFSFileObject(driver, record).SetReparsePoint(points[i]);
+  }
+  root().create_junction(u"link", u"D:\\");
+  std::map<std::u16string, std::u16string> targets;
+  const std::unique_ptr<i_dir::iterator> entry(root().begin());
+  for (; !entry->has_error(); entry->next()) {
+    targets.emplace(entry->name(), entry->link_target());
+  }
+  EXPECT_EQ(entry->take_error().Code(), file_errors::kEndOfFile.code);
+  EXPECT_EQ(targets, (std::map<std::u16string, std::u16string>{
+                         {u"file 0", u""}, {u"file 1", u""}, {u"link", u"D:\\"}}));
+}
+
 TEST_F(NtfsVolume, AnOpenFileOutlivesItsName) {
   Make(4 << 20);
   Write(u"file", 50'000, 3);
