@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <string_view>
 
 #include "fs_formats/fat/boot_code.h"
 #include "fs_formats/fat/boot_sector.h"
@@ -25,6 +26,9 @@ TEST(FatBootCode, IsFoundAgain) {
       WriteLayout(layout, sector);
       const BootCode found = DetectBootCode(kind, sector);
       EXPECT_EQ(found.loader, code.loader);
+      const std::string_view text(reinterpret_cast<const char*>(sector), sizeof(sector));
+      EXPECT_EQ(text.find("WINBOOT SYS") != text.npos,
+                kind == FileSystemKind::kFat32 && code.loader == BootLoader::kIoSys);
       if (!is_manager) continue;
       EXPECT_EQ(found.manager_file, code.manager_file);
     }

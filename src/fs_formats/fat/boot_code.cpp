@@ -44,12 +44,13 @@ struct Template {
   std::string_view system_name;
   std::string_view files;  // empty: the boot manager's
   size_t files_position;
+  std::string_view fat32_file = {};  // named behind them on FAT32
 };
 
 // `jump` of FAT12 and FAT16; that of FAT32 goes over a longer list of figures.
 constexpr Template kTemplates[] = {
     {{0xe9, 0xa9, 0x01}, "QUENDOR0", {}, 477},
-    {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "IO      SYSMSDOS   SYS", 440},
+    {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "IO      SYSMSDOS   SYS", 440, "WINBOOT SYS"},
     {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "CMLDR      ", 440},
     {{0xeb, 0x3c, 0x90}, "MSWIN4.1", "NTLDR      ", 440},
     {{0xeb, 0x3c, 0x90}, "MSDOS5.0", "BOOTMGR    ", 440},
@@ -88,7 +89,9 @@ void MakeBootSector(FileSystemKind kind, const BootCode& code, uint8_t* sector) 
   if (parts.files.empty()) {
     std::ranges::copy(code.manager_file, sector + parts.files_position);
   } else {
-    parts.files.copy(reinterpret_cast<char*>(sector + parts.files_position), parts.files.size());
+    auto* names = reinterpret_cast<char*>(sector + parts.files_position);
+    names += parts.files.copy(names, parts.files.size());
+    if (kind == FileSystemKind::kFat32) parts.fat32_file.copy(names, parts.fat32_file.size());
   }
   boot_sector::kSignature.Set(sector, boot_sector::kSignatureValue);
 }
