@@ -180,6 +180,18 @@ struct SetShortNameRequest : ControlRequest<ControlCode("SSFN")> {
   std::u16string_view short_name;
 };
 
+// Renames or deletes an entry when the system starts next.
+struct PendingRenameRequest : ControlRequest<ControlCode("PDRN")> {
+  std::u16string_view name;
+  std::u16string_view new_name;  // empty: the entry is deleted
+};
+
+// Has the system encrypt an entry, or decrypt it.
+struct EncryptRequest : ControlRequest<ControlCode("CRPT")> {
+  std::u16string_view name;
+  bool encrypt = false;
+};
+
 // Where the data of an entry starts, on a volume that the library reads itself.
 struct PhysicalLocationRequest : ControlRequest<ControlCode("GPHL")> {
   i_dir::iterator* entry = nullptr;  // of this folder's volume

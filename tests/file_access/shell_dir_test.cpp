@@ -143,6 +143,18 @@ TEST_F(ShellDirTest, DescribesEntries) {
             u"file");
   EXPECT_FALSE(desktop_->parse_display_name({1, 0}).folder);
   EXPECT_EQ(TakeCode(*desktop_), file_errors::kOpenFailed.code);
+
+  // So does an identifier made from one, in the desktop.
+  auto& shell_home = dynamic_cast<win32_shell_dir&>(*home);
+  platform::ItemIdList item;
+  ASSERT_TRUE(shell_home.shell_folder()->ParseDisplayName(u"file", item));
+  for (const auto& made :
+       {shell_home.make_identifier(item, false), desktop_->make_identifier(list, true)}) {
+    const std::unique_ptr<i_dir::iterator> entry(desktop_->iterator_at(made.get()));
+    EXPECT_EQ(entry->name(), u"file");
+  }
+  EXPECT_FALSE(shell_home.make_identifier({1, 0}, true));
+  EXPECT_EQ(TakeCode(*home), file_errors::kOpenFailed.code);
 }
 
 TEST_F(ShellDirTest, TellsWhatDoesNotOpen) {

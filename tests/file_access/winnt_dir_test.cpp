@@ -408,8 +408,15 @@ TEST_F(WinntDir, AnswersRequests) {
   EXPECT_EQ(TakeCode(*folder_), file_errors::kFileCorrupted.code);
 
   CredentialsRequest credentials;
-  folder_->control(credentials);
-  EXPECT_EQ(TakeCode(*folder_), file_errors::kNotSupported.code);
+  PendingRenameRequest rename;
+  EncryptRequest encrypt;
+  rename.name = encrypt.name = u"file";
+  for (control_request* request :
+       std::initializer_list<control_request*>{&credentials, &rename, &encrypt}) {
+    folder_->control(*request);
+    EXPECT_EQ(TakeCode(*folder_), file_errors::kNotSupported.code);
+  }
+  EXPECT_EQ(Find(u"file")->name(), u"file");
 }
 
 TEST_F(WinntDir, OpensFilesPastTheCache) {

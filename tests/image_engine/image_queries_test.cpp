@@ -171,6 +171,8 @@ TEST(SnapshotEmulation, OnlyReads) {
   std::vector<Fdisk::SectorRange> changed;
   volume.GetChangedBlocks(status, "", {0, 10}, changed);
   EXPECT_EQ(status.Code(), snapshot_errors::kChangedBlockTracking.code);
+  volume.GetVolumeList(status);
+  EXPECT_EQ(status.Code(), snapshot_errors::kVolumeList.code);
 }
 
 }  // namespace

@@ -223,6 +223,13 @@ i_dir::place win32_shell_dir::parse_display_name(const ItemIdList& list) {
   return result;
 }
 
+std::unique_ptr<the_identifier> win32_shell_dir::make_identifier(const ItemIdList& list,
+                                                                 bool absolute) {
+  if (!platform::IsItemIdList(list)) return Refuse(Here(), file_errors::kOpenFailed);
+  return std::make_unique<the_identifier>(u"",
+                                          absolute ? list : platform::JoinItemIdLists(list_, list));
+}
+
 // A link leads to the place of its target; the target of a broken one is the link itself.
 i_dir::place win32_shell_dir::resolve(const file_identifier* entry, uint32_t flags) {
   const ItemIdList item = ItemOf(entry);

@@ -53,6 +53,11 @@ class win32_shell_dir : public i_dir {
   platform::ItemIdList item_id_list(const file_identifier* entry) const;
   // The place that such a list leads to: the folder that holds it, and its identity there.
   place parse_display_name(const platform::ItemIdList& list);
+  // The shell's own object for this folder.
+  const std::shared_ptr<platform::IShellFolder>& shell_folder() const { return folder_; }
+  // An identifier for the desktop, of what a list leads to: from there when it is `absolute`, else
+  // from this folder. Null for a damaged list.
+  std::unique_ptr<the_identifier> make_identifier(const platform::ItemIdList& list, bool absolute);
 
  private:
   // Records the failure of a call about `name`; answers null.

@@ -19,7 +19,19 @@ class SnapshotEmulation final : public Fdisk::SnapshotVolume, public Fdisk::Chan
   void GetOrigin(Common::Error& status, Fdisk::SimpleDisk*& volume, uint64_t& sector) override;
   void TakeChangedBlocks(Common::Error& status, std::vector<uint64_t>& references) override;
 
-  // These answer that they are not supported.
+  // These answer that they are not supported; the first four are for snapshots that a driver made.
+  void SetSnapshotHandle(Common::Error& status) {
+    status = Common::Error(Here(), snapshot_errors::kSnapshotHandle);
+  }
+  void SetVssSnapshotParameters(Common::Error& status) {
+    status = Common::Error(Here(), snapshot_errors::kVssParameters);
+  }
+  void GetSnapshotInternalPath(Common::Error& status) {
+    status = Common::Error(Here(), snapshot_errors::kInternalPath);
+  }
+  void GetVolumeList(Common::Error& status) {
+    status = Common::Error(Here(), snapshot_errors::kVolumeList);
+  }
   void OptimizeExtSnapshot(Common::Error& status, const Fdisk::ExtGroups&, Bitmap&) override {
     status = Common::Error(Here(), snapshot_errors::kExtOptimization);
   }

@@ -94,8 +94,12 @@ inline constexpr CodedMessage kSectorSizeMismatch{0x7002d, 1370};  // Sector siz
 
 // Operations that the image engine's snapshot emulation does not support.
 namespace snapshot_errors {
+inline constexpr CodedMessage kSnapshotHandle{0x102002, 1025};  // Snapshot handle setting is not supported.
 inline constexpr CodedMessage kExtOptimization{0x10200a, 1013};  // Snapshot optimization for Ext2/Ext3 is not supported.
+inline constexpr CodedMessage kVssParameters{0x10200b, 1027};  // Setting VSS snapshot parameters is not supported.
 inline constexpr CodedMessage kChangedBlockTracking{0x10200c, 1012};  // Changed Block Tracking (CBT) is not supported.
+inline constexpr CodedMessage kInternalPath{0x10200e, 1020};  // Getting a snapshot internal path is not supported.
+inline constexpr CodedMessage kVolumeList{0x102010, 1021};  // Getting the list of volumes is not supported.
 }  // namespace snapshot_errors
 
 // clang-format on
