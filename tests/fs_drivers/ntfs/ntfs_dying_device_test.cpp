@@ -114,6 +114,9 @@ class NtfsDyingDevice : public NtfsVolume {
   }
 };
 
+// These run in the release build: with sanitizers they take minutes.
+class NtfsDyingDeviceManyTimes : public NtfsDyingDevice {};
+
 std::u16string Long(int number, size_t length = 200) {
   std::u16string name = Numbered(u"", 100 + number);
   return name + std::u16string(length - name.size(), u'x');
@@ -147,7 +150,7 @@ TEST_F(NtfsDyingDevice, AFileHasMoreNamesThanItsRecordHolds) {
       });
 }
 
-TEST_F(NtfsDyingDevice, AFragmentedFileGetsAFurtherRecord) {
+TEST_F(NtfsDyingDeviceManyTimes, AFragmentedFileGetsAFurtherRecord) {
   DieAnywhere(
       512,
       [&] {
@@ -159,7 +162,7 @@ TEST_F(NtfsDyingDevice, AFragmentedFileGetsAFurtherRecord) {
 }
 
 // Its attribute list takes several clusters, and finds no others.
-TEST_F(NtfsDyingDevice, AFileLosesNamesAndContentsOnAFullVolume) {
+TEST_F(NtfsDyingDeviceManyTimes, AFileLosesNamesAndContentsOnAFullVolume) {
   const auto older = [&] {
     CreateFile(u"file");
     CreateFile(u"other");
