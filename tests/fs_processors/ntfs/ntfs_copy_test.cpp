@@ -179,6 +179,9 @@ TEST(NtfsCopy, ExpandsCompressedFilesForOtherClusters) {
     EXPECT_EQ(target.Run("ntfscat -f $img packed/text | sha256sum"), "");
     EXPECT_EQ(target.output(), text);
     EXPECT_EQ(target.Run(is_compressed).empty(), cluster == 4096);
+    // In one piece, so that it needs no further file records: there may be too few.
+    EXPECT_EQ(target.Run("ntfsinfo -f -F packed/text $img | grep -q ATTRIBUTE_LIST").empty(),
+              cluster == 4096);
 
     NtfsImage small(10 << 20);
     RecordingDisk too_small(small.path());

@@ -44,11 +44,8 @@ AttributeConverter::Converted AttributeConverter::Convert(uint64_t file,
     return {Bytes(attribute.record().begin(), attribute.record().end()), false};
   }
   if (IsRemade(file, attribute)) return {Remake(file, attribute)};
-  ntfs::RunList converted = map_.Convert(runs);
-  if (IsExpanded(attribute)) {
-    const uint32_t unit = ntfs::CompressionUnit(attribute, source_.cluster_bytes());
-    converted = expansion_.Fill(converted, unit * ratio_.source / ratio_.target);
-  }
+  const ntfs::RunList converted =
+      map_.Convert(IsExpanded(attribute) ? demand_.Expand(attribute, runs) : runs);
   Bytes record = ntfs::MakeNonResidentAttribute(attribute.type(), attribute.name(), converted,
                                                 attribute.bytes());
   if (changes_cluster_size() && converted.first_vcn() == 0) ConvertSizes(record, converted);
@@ -109,7 +106,7 @@ std::optional<std::vector<uint8_t>> AttributeConverter::ConvertFileName(
   const ntfs::RunList* runs = file == system_record::kLogFile  ? &remade_.log_file
                               : file == system_record::kBitmap ? &remade_.cluster_bitmap
                                                                : nullptr;
-  const bool is_expanded = expansion_.files().Contains(file);
+  const bool is_expanded = demand_.expanded_files().Contains(file);
   if (!runs && !is_expanded) return std::nullopt;
   if (attribute.value().size() < ntfs::file_name::kName) throw CorruptFileRecord(Here());
   Bytes record(attribute.record().begin(), attribute.record().end());
@@ -132,9 +129,9 @@ std::optional<std::vector<uint8_t>> AttributeConverter::ConvertIndexRoot(
       record = ntfs::MakeResidentAttribute(attribute.type(), attribute.name(), *value);
     }
   }
-  if (is_folder && expansion_.files().count() != 0) {
+  if (is_folder && demand_.expanded_files().count() != 0) {
     Bytes followed = record ? *record : Bytes(attribute.record().begin(), attribute.record().end());
-    if (FollowExpansion(NodeOfRoot(ntfs::Attribute(followed.data())), expansion_.files())) {
+    if (FollowExpansion(NodeOfRoot(ntfs::Attribute(followed.data())), demand_.expanded_files())) {
       record = std::move(followed);
     }
   }

@@ -8,8 +8,8 @@
 
 #include "fs_formats/ntfs/attribute.h"
 #include "fs_processors/ntfs/ntfs_volume.h"
+#include "fs_processors/ntfs/resize/cluster_demand.h"
 #include "fs_processors/ntfs/resize/cluster_map.h"
-#include "fs_processors/ntfs/resize/unit_expansion.h"
 
 namespace resizer {
 
@@ -26,13 +26,13 @@ class AttributeConverter {
   // `target` has the figures of the target's boot sector. `kept_files` leaves the others out. All
   // outlive the converter.
   AttributeConverter(const NtfsVolume& source, const ntfs::BootSector& target,
-                     const ClusterMap& map, const UnitExpansion& expansion,
-                     const RemadeFiles& remade, const Bitmap& kept_files)
+                     const ClusterMap& map, const ClusterDemand& demand, const RemadeFiles& remade,
+                     const Bitmap& kept_files)
       : source_(source),
         target_(target),
         map_(map),
         ratio_(map.ratio()),
-        expansion_(expansion),
+        demand_(demand),
         remade_(remade),
         kept_files_(kept_files) {}
 
@@ -66,7 +66,7 @@ class AttributeConverter {
   const ntfs::BootSector& target_;
   const ClusterMap& map_;
   const ClusterRatio ratio_;
-  const UnitExpansion& expansion_;
+  const ClusterDemand& demand_;
   const RemadeFiles& remade_;
   const Bitmap& kept_files_;
 };

@@ -20,6 +20,9 @@ namespace {
 constexpr uint64_t kGroupedFiles[] = {system_record::kBoot, system_record::kMft,
                                       system_record::kMirror};
 
+// Clusters that are compressed together.
+constexpr uint64_t kLargestUnit = 128;
+
 }  // namespace
 
 bool IsRemade(uint64_t record, const ntfs::Attribute& attribute) {
@@ -59,9 +62,9 @@ ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bit
                              const ClusterRatio& ratio)
     : volume_(volume), ratio_(ratio) {
   if (ratio_.target == 1) {
-    TakeUsedClusters(maps.used_clusters);
-    // Their clusters are known by now, but not which of them have to be expanded.
+    // The map of used clusters does not tell which of them have to be expanded.
     if (ratio_.source > 1) TakeOtherFiles(maps.used_records, kept_files);
+    TakeUsedClusters(maps.used_clusters);
   } else {
     TakeSystemFiles();
     TakeOtherFiles(maps.used_records, kept_files);
@@ -70,6 +73,7 @@ ClusterDemand::ClusterDemand(NtfsVolume& volume, const NtfsMaps& maps, const Bit
 
 // One block of neighbouring clusters that go on in the target as they are.
 void ClusterDemand::TakeWhole(uint64_t first, uint64_t clusters) {
+  if (clusters == 0) return;
   const uint64_t units = clusters * ratio_.source;
   blocks_.push_back({units, runs_.size(), 1});
   runs_.push_back({first * ratio_.source, 0, units});
@@ -93,10 +97,23 @@ void ClusterDemand::TakeUsedClusters(Bitmap used) {
   take_group(std::vector<ntfs::Run>{{0, 0, volume_.boot_clusters()}});
   std::ranges::sort(whole, {}, &ntfs::Run::lcn);
 
+  const auto end_of = [](const UnitToExpand& unit) {
+    return unit.compressed.back().source + unit.compressed.back().length;
+  };
+  std::ranges::sort(to_expand_, {}, end_of);
+  auto next_unit = to_expand_.begin();
   uint64_t position = 0;
   const auto take_up_to = [&](uint64_t end) {
     for (const BitRun run : used.Runs(position, end)) {
-      TakeWhole(run.from, run.length());
+      uint64_t from = run.from;
+      for (; next_unit != to_expand_.end() && end_of(*next_unit) <= run.to; ++next_unit) {
+        if (next_unit->further.length == 0) continue;
+        const uint64_t unit_end = std::max(end_of(*next_unit), from);
+        TakeWhole(from, unit_end - from);
+        TakeWhole(next_unit->further.source, next_unit->further.length);
+        from = unit_end;
+      }
+      TakeWhole(from, run.to - from);
     }
     position = end;
   };
@@ -132,10 +149,12 @@ void ClusterDemand::TakeFile(uint64_t number, FileRecordBuffer& record) {
     if (!whole) continue;
     const ntfs::Attribute first = whole->attribute();
     if (first.resident() || IsRemade(number, first)) continue;
-    if (ratio_.target > 1) TakeAttribute(whole->runs);
-    FindUnitsToExpand(first, whole->runs);
+    const ntfs::RunList expanded = Expand(first, whole->runs);
+    if (ratio_.target > 1) TakeAttribute(expanded);
     const bool is_compressed = first.flags() & ntfs::attribute::kCompressionMask;
-    if (is_compressed && first.type() == AttributeType::kData && first.unnamed()) {
+    if (!is_compressed) continue;
+    FindUnitsToExpand(ntfs::CompressionUnit(first, volume_.cluster_bytes()), expanded);
+    if (first.type() == AttributeType::kData && first.unnamed()) {
       if (expanded_files_.count() == 0) expanded_files_.Init(volume_.record_count());
       expanded_files_.Set(number);
     }
@@ -190,34 +209,50 @@ void ClusterDemand::TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length) {
   }
 }
 
-// A unit is compressed when its first clusters are there and the others not.
-void ClusterDemand::FindUnitsToExpand(const ntfs::Attribute& first, const ntfs::RunList& runs) {
+// A compressed unit ends with a hole. Which further clusters take its place is told by its last
+// compressed one: no other unit has that.
+ntfs::RunList ClusterDemand::Expand(const ntfs::Attribute& first, const ntfs::RunList& runs) const {
   const uint32_t unit = ntfs::CompressionUnit(first, volume_.cluster_bytes());
   if (unit == 0) throw FullCopyingRequired(Here());
-  if (unit == 1) return;
-  uint64_t done = 0;  // clusters before this one were looked at
+  if (unit == 1) return runs;
+  ntfs::RunList expanded;
+  uint64_t last = 0;
   for (const ntfs::Run& run : runs.runs()) {
+    const uint64_t used = run.vcn % unit;
+    if (!run.is_hole()) last = run.lcn + run.length - 1;
+    if (!run.is_hole() || used == 0) {
+      expanded.Append(run.lcn, run.length);
+      continue;
+    }
+    const uint64_t further = std::min(run.length, unit - used);
+    expanded.Append(volume_.cluster_count() + last * kLargestUnit, further);
+    expanded.Append(ntfs::kHole, run.length - further);
+  }
+  return expanded;
+}
+
+void ClusterDemand::FindUnitsToExpand(uint32_t unit, const ntfs::RunList& expanded) {
+  uint64_t done = 0;  // clusters before this one were looked at
+  for (const ntfs::Run& run : expanded.runs()) {
     if (run.is_hole()) continue;
     for (uint64_t begin = std::max(run.vcn / unit * unit, done); begin < run.end(); begin += unit) {
       done = begin + unit;
-      const uint64_t end = std::min(done, runs.end_vcn());
+      const uint64_t end = std::min(done, expanded.end_vcn());
       UnitToExpand expand;
-      uint64_t present = 0;
       for (uint64_t vcn = begin; vcn < end;) {
-        const ntfs::Run found = *runs.Find(vcn);
-        const uint64_t length = std::min(found.length, end - vcn);
-        if (!found.is_hole()) {
-          if (vcn != begin + present) throw FullCopyingRequired(Here());
-          expand.compressed.push_back({found.lcn * ratio_.source, length * ratio_.source});
-          present += length;
+        const ntfs::Run found = *expanded.Find(vcn);
+        // Data behind a hole.
+        if (found.is_hole() || expand.further.length > 0) throw FullCopyingRequired(Here());
+        const UnitToExpand::Part part{found.lcn, std::min(found.length, end - vcn)};
+        if (found.lcn < volume_.cluster_count()) {
+          expand.compressed.push_back(part);
+        } else {
+          expand.further = part;
         }
-        vcn += length;
+        vcn += part.length;
       }
-      if (present == unit) continue;
-      expand.length = (end - begin) * ratio_.source;
-      expand.further_clusters =
-          DivideUp(expand.length, ratio_.target) - DivideUp(present * ratio_.source, ratio_.target);
-      to_expand_.push_back(std::move(expand));
+      const bool is_plain = end - begin == unit && expand.further.length == 0;
+      if (!is_plain) to_expand_.push_back(std::move(expand));
     }
   }
 }

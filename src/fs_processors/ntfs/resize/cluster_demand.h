@@ -19,14 +19,16 @@ struct ClusterBlock {
 
 // A compressed part of a file. Other systems read such parts only when they have 16 clusters, so
 // none stays compressed when the size of clusters changes.
+//
+// An expanded part takes further clusters behind those of its compressed data. They are numbered as
+// if the source went on behind its last cluster, and so get places beside the others.
 struct UnitToExpand {
   struct Part {
-    uint64_t source = 0;
+    uint64_t source = 0;  // clusters of the source
     uint64_t length = 0;
   };
-  std::vector<Part> compressed;   // units of the source, in their order
-  uint64_t length = 0;            // units, when expanded
-  uint64_t further_clusters = 0;  // of the target, beside those that the compressed data takes
+  std::vector<Part> compressed;  // in their order
+  Part further;                  // may be none
 };
 
 class ClusterDemand {
@@ -42,6 +44,12 @@ class ClusterDemand {
   // Sources, and places counted from the beginning of the run's block.
   const std::vector<UnitRun>& runs() const { return runs_; }
   const std::vector<UnitToExpand>& to_expand() const { return to_expand_; }
+  // Whether a unit of the source is one of a further cluster, which holds no data yet.
+  bool IsFurther(uint64_t unit) const { return unit / ratio_.source >= volume_.cluster_count(); }
+  // `runs` are those of a whole attribute, of which `first` is the first piece. Answers them with
+  // the further clusters that it takes when expanded. FullCopyingRequired: the compression is not
+  // known.
+  ntfs::RunList Expand(const ntfs::Attribute& first, const ntfs::RunList& runs) const;
   // The files whose main data is compressed and will not be; empty without any.
   const Bitmap& expanded_files() const { return expanded_files_; }
 
@@ -60,7 +68,7 @@ class ClusterDemand {
   void TakeOtherFiles(const Bitmap& records, const Bitmap& kept_files);
   void TakeAttribute(const ntfs::RunList& runs);
   void TakeRun(uint64_t vcn, uint64_t lcn, uint64_t length);
-  void FindUnitsToExpand(const ntfs::Attribute& first, const ntfs::RunList& runs);
+  void FindUnitsToExpand(uint32_t unit, const ntfs::RunList& expanded);
   void TakeWhole(uint64_t first, uint64_t clusters);
 
   NtfsVolume& volume_;

@@ -25,7 +25,8 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
   std::iota(order.begin(), order.end(), size_t{0});
   // Data that moves within a drive keeps its order there, so that little stands in its own way.
   if (by_files && source.Overlaps(target)) {
-    std::ranges::sort(order, {}, [&](size_t i) { return LowestSource(demand_.blocks()[i]); });
+    const std::vector<uint64_t> sources = LowestSources();
+    std::ranges::stable_sort(order, {}, [&](size_t i) { return sources[i]; });
   }
   for (const size_t i : order) {
     if (!placed_[i]) PlaceInGaps({i, 0, demand_.blocks()[i].clusters});
@@ -34,9 +35,16 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
   map_ = ClusterMap(ratio_, std::move(runs_));
 }
 
-uint64_t ClusterPlacement::LowestSource(const ClusterBlock& block) const {
-  const auto first = demand_.runs().begin() + block.first_run;
-  return std::ranges::min_element(first, first + block.run_count, {}, &UnitRun::source)->source;
+// Of each block. Further clusters follow the data that they expand.
+std::vector<uint64_t> ClusterPlacement::LowestSources() const {
+  std::vector<uint64_t> sources;
+  for (const ClusterBlock& block : demand_.blocks()) {
+    const auto first = demand_.runs().begin() + block.first_run;
+    const uint64_t lowest =
+        std::ranges::min_element(first, first + block.run_count, {}, &UnitRun::source)->source;
+    sources.push_back(demand_.IsFurther(lowest) ? sources.back() : lowest);
+  }
+  return sources;
 }
 
 void ClusterPlacement::Put(const Part& part, uint64_t target) {
@@ -56,7 +64,7 @@ void ClusterPlacement::Put(const Part& part, uint64_t target) {
     // A cluster with gaps is written even where it lies: they must be zeros.
     const bool stays = source_.drive == target_.drive && run.length == clusters * ratio_.target &&
                        source_.start_sector + run.source * ratio_.unit_sectors == sector;
-    if (!stays) moves_.push_back(run);
+    if (!stays && !demand_.IsFurther(run.source)) moves_.push_back(run);
   }
 }
 
@@ -75,6 +83,7 @@ std::optional<uint64_t> ClusterPlacement::PresentPlace(const ClusterBlock& block
   std::optional<uint64_t> place;
   for (size_t i = block.first_run; i < block.first_run + block.run_count; ++i) {
     const UnitRun& run = demand_.runs()[i];
+    if (demand_.IsFurther(run.source)) continue;
     const uint64_t sector = source_.start_sector + run.source * ratio_.unit_sectors;
     const uint64_t before = target_.start_sector + run.target * ratio_.unit_sectors;
     // The block's first clusters may lie in front of the target.

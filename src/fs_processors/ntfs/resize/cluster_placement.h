@@ -35,7 +35,7 @@ class ClusterPlacement {
     uint64_t to = 0;
   };
 
-  uint64_t LowestSource(const ClusterBlock& block) const;
+  std::vector<uint64_t> LowestSources() const;
   void KeepInPlace();
   void KeepGroup(const ClusterDemand::Group& group);
   void KeepBlock(size_t block);

@@ -10,6 +10,7 @@
 #include "fs_processors/ntfs/index_reader.h"
 #include "fs_processors/ntfs/index_rebuild.h"
 #include "fs_processors/ntfs/new_volume.h"
+#include "fs_processors/ntfs/resize/unit_expansion.h"
 #include "fs_processors/ntfs/volume_layout.h"
 
 namespace resizer {
@@ -69,6 +70,7 @@ std::map<uint64_t, uint64_t> VolumeCopy::FindShifts() const {
     bool is_together = true;
     for (size_t i = block.first_run; i < block.first_run + block.run_count; ++i) {
       const UnitRun& run = demand_->runs()[i];
+      if (demand_->IsFurther(run.source)) continue;
       const uint64_t begin =
           source.start_sector + (run.source - run.target) * uint64_t{ratio_.unit_sectors};
       is_together = is_together && first.value_or(begin) == begin;
@@ -112,7 +114,6 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
   boot_ = MakeBoot(source_.boot(), target_.info());
   placement_ =
       std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, keep_in_place);
-  expansion_ = std::make_unique<UnitExpansion>(*demand_, *placement_);
   const uint64_t cluster_bytes = boot_.ClusterBytes();
   remade_.record_count = target_.info().record_count;
   remade_.record_bitmap = placement_->Allocate(BitmapClusters(remade_.record_count, cluster_bytes));
@@ -132,7 +133,7 @@ void VolumeCopy::PlanClusters(bool keep_in_place) {
 
   used_records_ = maps_.used_records;
   converter_ =
-      std::make_unique<AttributeConverter>(source_, boot_, map, *expansion_, remade_, kept_files_);
+      std::make_unique<AttributeConverter>(source_, boot_, map, *demand_, remade_, kept_files_);
   records_ =
       std::make_unique<RecordPass>(source_, boot_, *converter_, map, *placement_, used_records_);
   records_->Prepare();
@@ -160,7 +161,7 @@ void VolumeCopy::Unplanned(Action action) {
 
 void VolumeCopy::Write() {
   mover_->Run();
-  Unplanned([&] { expansion_->Write(target_); });
+  Unplanned([&] { ExpandUnits(*demand_, placement_->map(), target_); });
   records_->Write(target_volume_);
   WriteFurtherRecords();
   Unplanned([&] { ConvertIndexes(); });
@@ -208,7 +209,7 @@ void VolumeCopy::ConvertIndexes() {
 void VolumeCopy::ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root) {
   const IndexShape shape = CheckIndexRoot(target_volume_, root);
   const uint32_t old_vcns = ntfs::RecordVcns(shape.record_bytes, source_.cluster_bytes());
-  const bool names_expanded = expansion_->files().count() != 0 &&
+  const bool names_expanded = demand_->expanded_files().count() != 0 &&
                               ntfs::NamesEqualIgnoringCase(root.name(), ntfs::kFolderIndex);
   const bool renumber = old_vcns != shape.record_vcns;
   if (shape.children == 0 || (!renumber && !names_expanded)) return;
@@ -222,7 +223,7 @@ void VolumeCopy::ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute
       index_record::kVcn.Set(bytes.data(), i * shape.record_vcns);
       ConvertChildren(node, old_vcns, shape.record_vcns);
     }
-    const bool follows = names_expanded && FollowExpansion(node, expansion_->files());
+    const bool follows = names_expanded && FollowExpansion(node, demand_->expanded_files());
     if (!has_numbers && !follows) return;
     ntfs::AddUpdateSequence(bytes);
     target_volume_.WriteRuns(records.runs, i * sectors, sectors, bytes.data());

@@ -72,7 +72,6 @@ class VolumeCopy {
   std::unique_ptr<ClusterDemand> demand_;
   RemadeFiles remade_;
   std::unique_ptr<ClusterPlacement> placement_;
-  std::unique_ptr<UnitExpansion> expansion_;
   std::unique_ptr<AttributeConverter> converter_;
   std::unique_ptr<RecordPass> records_;
   std::unique_ptr<DataMover> mover_;
