@@ -4,11 +4,12 @@
 #include <numeric>
 
 #include "fs_processors/errors.h"
+#include "kernel/rounding.h"
 
 namespace resizer {
 
 ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcessor& source,
-                                   const FSProcessor& target, bool keep_in_place)
+                                   const FSProcessor& target, Way way, uint64_t together)
     : demand_(demand),
       ratio_(demand.ratio()),
       source_(source.info()),
@@ -16,9 +17,9 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
       used_(target.info().block_count),
       placed_(demand.blocks().size()) {
   PlaceGroup(demand_.groups()[0]);  // the boot area, at the beginning
-  if (keep_in_place) KeepInPlace();
+  if (way == Way::kKeepInPlace) KeepInPlace();
   const bool by_files = ratio_.target > 1;
-  if (keep_in_place || by_files) {
+  if (way != Way::kInOrder || by_files) {
     for (const ClusterDemand::Group& group : demand_.groups()) PlaceGroup(group);
   }
   std::vector<size_t> order(placed_.size());
@@ -28,9 +29,16 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
     const std::vector<uint64_t> sources = LowestSources();
     std::ranges::stable_sort(order, {}, [&](size_t i) { return sources[i]; });
   }
+  ntfs::RunList left_free;
+  if (way == Way::kWhereRead) {
+    left_free = Allocate(together);
+    read_ = FindReadClusters(order);
+  }
   for (const size_t i : order) {
     if (!placed_[i]) PlaceInGaps({i, 0, demand_.blocks()[i].clusters});
   }
+  read_.clear();
+  Release(left_free);
   for (const Part& part : left_over_) PlaceInGaps(part);
   map_ = ClusterMap(ratio_, std::move(runs_));
 }
@@ -143,6 +151,40 @@ void ClusterPlacement::KeepBlock(size_t i) {
   leave(done, clusters);
 }
 
+// The target's free clusters by the last block in the order whose data lies there, the latest
+// first. Those without any come last.
+std::vector<BitRun> ClusterPlacement::FindReadClusters(const std::vector<size_t>& order) const {
+  const uint64_t cluster_sectors = uint64_t{ratio_.target} * ratio_.unit_sectors;
+  const uint64_t target_end = target_.start_sector + used_.count() * cluster_sectors;
+  const auto within_target = [&](uint64_t sector) {
+    return std::clamp(sector, target_.start_sector, target_end) - target_.start_sector;
+  };
+  std::vector<BitRun> read;
+  Bitmap found = used_;
+  const auto take = [&](uint64_t from, uint64_t to) {
+    const auto first = read.size();
+    for (uint64_t position = from; position < to;) {
+      const BitRun taken = found.FindSetRun(position, to);
+      if (taken.from > position) read.push_back({position, taken.from});
+      position = taken.to;
+    }
+    std::reverse(read.begin() + first, read.end());
+    found.SetRange(from, to, true);
+  };
+  for (auto i = order.rbegin(); i != order.rend(); ++i) {
+    const ClusterBlock& block = demand_.blocks()[*i];
+    for (size_t k = block.first_run; k < block.first_run + block.run_count; ++k) {
+      const UnitRun& run = demand_.runs()[k];
+      if (demand_.IsFurther(run.source)) continue;
+      const uint64_t sector = source_.start_sector + run.source * ratio_.unit_sectors;
+      take(within_target(sector) / cluster_sectors,
+           DivideUp(within_target(sector + run.length * ratio_.unit_sectors), cluster_sectors));
+    }
+  }
+  take(0, used_.count());
+  return read;
+}
+
 // The first gap of free clusters that is long enough; empty when there is none.
 BitRun ClusterPlacement::FindGap(uint64_t clusters) const {
   for (uint64_t position = first_free_; position < used_.count();) {
@@ -155,6 +197,13 @@ BitRun ClusterPlacement::FindGap(uint64_t clusters) const {
 
 // The next free clusters, at most so many.
 BitRun ClusterPlacement::NextGap(uint64_t most) {
+  if (!read_.empty()) {
+    BitRun& next = read_.back();
+    const BitRun gap{next.from, std::min(next.to, next.from + most)};
+    next.from = gap.to;
+    if (next.length() == 0) read_.pop_back();
+    return gap;
+  }
   while (first_free_ < used_.count()) {
     const BitRun taken = used_.FindSetRun(first_free_);
     if (taken.from > first_free_) {

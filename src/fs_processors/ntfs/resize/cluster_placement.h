@@ -11,12 +11,16 @@ namespace resizer {
 
 class ClusterPlacement {
  public:
-  // Where source and target overlap, `keep_in_place` leaves all that can stay on its sectors; what
-  // is left goes into the gaps. Otherwise everything follows one another in the order of the
-  // demand, which outlives the placement. FullCopyingRequired: what must be neighbours would not
-  // be.
+  enum class Way {
+    kInOrder,  // one after the other
+    // Where source and target overlap:
+    kKeepInPlace,  // all that can stays on its sectors; what is left goes into the gaps
+    kWhereRead,    // each goes where all has been read by its turn, however scattered that is
+  };
+  // Even where data is scattered, `together` neighbouring clusters stay free. `demand` outlives the
+  // placement. FullCopyingRequired: what must be neighbours would not be.
   ClusterPlacement(const ClusterDemand& demand, const FSProcessor& source,
-                   const FSProcessor& target, bool keep_in_place);
+                   const FSProcessor& target, Way way, uint64_t together);
 
   // Further clusters, neighbours if possible. FullCopyingRequired: there are too few.
   ntfs::RunList Allocate(uint64_t clusters);
@@ -44,6 +48,7 @@ class ClusterPlacement {
   void PutGroup(const ClusterDemand::Group& group, uint64_t target);
   void PlaceInGaps(const Part& part);
   void Put(const Part& part, uint64_t target);
+  std::vector<BitRun> FindReadClusters(const std::vector<size_t>& order) const;
   BitRun FindGap(uint64_t clusters) const;
   BitRun NextGap(uint64_t most);
 
@@ -53,6 +58,7 @@ class ClusterPlacement {
   const PartitionInfo& target_;
   Bitmap used_;
   uint64_t first_free_ = 0;      // nothing is free before it
+  std::vector<BitRun> read_;     // free clusters to take before others, the first one last
   std::vector<bool> placed_;     // blocks
   std::vector<Part> left_over_;  // of blocks that stay in place only in part
   std::vector<UnitRun> runs_;

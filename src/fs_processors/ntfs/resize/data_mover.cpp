@@ -18,11 +18,12 @@ DataMover::DataMover(FSProcessor& source, FSProcessor& target, const ClusterRati
       most_held_bytes_(most_held_bytes),
       runs_(std::move(runs)) {
   std::ranges::sort(runs_, {}, &UnitRun::target);
-  CutIntoPieces();
+  CutIntoPieces(/*join_runs=*/true);
   if (source_.Overlaps(target_)) Schedule();
 }
 
-void DataMover::CutIntoPieces() {
+void DataMover::CutIntoPieces(bool join_runs) {
+  pieces_.clear();
   const uint64_t unit_bytes = uint64_t{ratio_.unit_sectors} * target_.info().sector_size;
   const uint64_t cluster = ratio_.target;
   const uint64_t longest =
@@ -36,7 +37,8 @@ void DataMover::CutIntoPieces() {
     if (!pieces_.empty()) {
       Piece& last = pieces_.back();
       const uint64_t last_end = last.first + last.length;
-      if (first <= last_end) {  // goes on there, or began in its last cluster
+      // Goes on there, or began in its last cluster.
+      if (first < last_end || (first == last_end && join_runs)) {
         const uint64_t grown = std::min(end, next_cut(last.first));
         last.length = std::max(last.length, grown - last.first);
         first = std::max(last_end, grown);
@@ -98,12 +100,24 @@ size_t DataMover::FindOrigin(const std::vector<Origin>& origins, uint64_t sector
 }
 
 void DataMover::Schedule() {
-  const std::vector<Origin> origins = FindOrigins();
+  std::vector<Origin> origins = FindOrigins();
   if (ScheduleByNeed(origins)) return;
   std::vector<size_t> order(pieces_.size());
   std::iota(order.begin(), order.end(), size_t{0});
   if (ScheduleInOrder(origins, order)) return;
   std::ranges::reverse(order);
+  if (ScheduleInOrder(origins, order)) return;
+
+  // Neighbours that come from all over the drive wait for too much: each goes alone, in the order
+  // in which the data lies now.
+  CutIntoPieces(/*join_runs=*/false);
+  origins = FindOrigins();
+  order.clear();
+  std::vector<bool> has_turn(pieces_.size());
+  for (const Origin& origin : origins) {
+    if (!has_turn[origin.piece]) order.push_back(origin.piece);
+    has_turn[origin.piece] = true;
+  }
   if (!ScheduleInOrder(origins, order)) throw FullCopyingRequired(Here());
 }
 

@@ -43,7 +43,7 @@ class DataMover {
     bool hold = false;  // read it now, write it at a later step
   };
 
-  void CutIntoPieces();
+  void CutIntoPieces(bool join_runs);
   std::pair<uint64_t, uint64_t> SectorsOf(const Piece& piece) const;
   static size_t FindOrigin(const std::vector<Origin>& origins, uint64_t sector);
   void Schedule();

@@ -44,17 +44,21 @@ VolumeCopy::VolumeCopy(const Source& source, FSProcessor& target, bool may_align
 void VolumeCopy::Plan() {
   CheckSelection(kept_files_);
   demand_ = std::make_unique<ClusterDemand>(source_, maps_, kept_files_, ratio_);
-  if (source_.partition().Overlaps(target_)) {
-    const PartitionInfo before = target_.info();
-    try {
-      AlignTarget();
-      PlanClusters(true);
-      return;
-    } catch (const FullCopyingRequired&) {
-      target_.info() = before;
-    }
+  using Way = ClusterPlacement::Way;
+  if (!source_.partition().Overlaps(target_)) return PlanClusters(Way::kInOrder);
+  const PartitionInfo before = target_.info();
+  try {
+    AlignTarget();
+    return PlanClusters(Way::kKeepInPlace);
+  } catch (const FullCopyingRequired&) {
+    target_.info() = before;
   }
-  PlanClusters(false);
+  try {
+    return PlanClusters(Way::kInOrder);
+  } catch (const FullCopyingRequired&) {
+    if (ratio_.target == 1) throw;  // all keeps its order then, and is not in its own way
+  }
+  PlanClusters(Way::kWhereRead);
 }
 
 // By how much the target's start would have to move so that data can stay where it is, and how many
@@ -110,16 +114,18 @@ void VolumeCopy::AlignTarget() {
   target.free_blocks -= lost;
 }
 
-void VolumeCopy::PlanClusters(bool keep_in_place) {
+void VolumeCopy::PlanClusters(ClusterPlacement::Way way) {
   boot_ = MakeBoot(source_.boot(), target_.info());
-  placement_ =
-      std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, keep_in_place);
   const uint64_t cluster_bytes = boot_.ClusterBytes();
   remade_.record_count = target_.info().record_count;
-  remade_.record_bitmap = placement_->Allocate(BitmapClusters(remade_.record_count, cluster_bytes));
-  remade_.log_file = placement_->Allocate(target_.info().journal_blocks);
-  remade_.cluster_bitmap =
-      placement_->Allocate(BitmapClusters(boot_.ClusterCount(), cluster_bytes));
+  const uint64_t record_bitmap = BitmapClusters(remade_.record_count, cluster_bytes);
+  const uint64_t log_file = target_.info().journal_blocks;
+  const uint64_t cluster_bitmap = BitmapClusters(boot_.ClusterCount(), cluster_bytes);
+  placement_ = std::make_unique<ClusterPlacement>(*demand_, source_.partition(), target_, way,
+                                                  record_bitmap + log_file + cluster_bitmap);
+  remade_.record_bitmap = placement_->Allocate(record_bitmap);
+  remade_.log_file = placement_->Allocate(log_file);
+  remade_.cluster_bitmap = placement_->Allocate(cluster_bitmap);
 
   const ClusterMap& map = placement_->map();
   const auto place_of = [&](uint64_t cluster) {

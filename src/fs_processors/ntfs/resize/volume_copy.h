@@ -48,7 +48,7 @@ class VolumeCopy {
  private:
   std::map<uint64_t, uint64_t> FindShifts() const;
   void AlignTarget();
-  void PlanClusters(bool keep_in_place);
+  void PlanClusters(ClusterPlacement::Way way);
   void ConvertIndexes();
   void ConvertIndexRecords(FileAttributes& file, const ntfs::Attribute& root);
   uint64_t further_records() const { return remade_.record_count - source_.record_count(); }
