@@ -255,12 +255,7 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
       records.push_back(old.record(i));
     }
 
-    // In a damaged order, a search would no longer find some of those that move.
-    const auto comes_before = [&](Record a, Record b) {
-      return order_.compare(KeyOf(a), KeyOf(b)) < 0;
-    };
-    RequireSound(std::ranges::is_sorted(records, comes_before), Here());
-
+    RequireOrder(step.number, records);
     std::vector<Bytes> children;  // what the node above is to say instead of this one
     if (records.empty()) {
       Unlink(step);
@@ -278,6 +273,16 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
     inserted = std::move(children);
   }
   ShortenRoot();
+}
+
+// In a damaged node, a search would no longer find some of the records that move.
+void BTree::RequireOrder(uint32_t number, std::span<const Record> records) {
+  if (ordered_.contains(number)) return;
+  const auto comes_before = [&](Record a, Record b) {
+    return order_.compare(KeyOf(a), KeyOf(b)) < 0;
+  };
+  RequireSound(std::ranges::is_sorted(records, comes_before), Here());
+  ordered_.insert(number);
 }
 
 // Puts records into a node and, when they do not fit, into new ones behind it. Answers the index

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -94,6 +95,7 @@ class BTree {
   // Replaces `erased` records at the end of a path by others, and does in the nodes above what
   // follows from it.
   void Splice(Path path, size_t erased, std::vector<Bytes> inserted);
+  void RequireOrder(uint32_t number, std::span<const Record> records);
   std::vector<Bytes> StoreRecords(const Step& step, std::span<const Record> records,
                                   bool grows_at_end);
   void MakeRoot(std::vector<Bytes> children);
@@ -106,6 +108,7 @@ class BTree {
   const KeyOrder& order_;
   uint64_t generation_ = 0;
   std::map<uint32_t, NodePointer> nodes_;  // some that were read and found sound
+  std::set<uint32_t> ordered_;             // nodes whose records were found in their order
 };
 
 }  // namespace hfsplus
