@@ -99,6 +99,7 @@ class Stream {
   void KeepRecordsWhole(uint64_t offset, uint64_t size);
   bool MayGetMoreRuns(uint64_t vcn);
   void MoveRecord(uint64_t vcn, uint64_t clusters);
+  bool MoveRecords(uint64_t from, uint64_t to, uint64_t record_clusters);
   void StorePieces(Attribute first, uint64_t changed_from);
 
   NTFSDriver& driver_;

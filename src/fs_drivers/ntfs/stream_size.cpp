@@ -129,43 +129,60 @@ void Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
   }
 }
 
-// Where no such clusters are free, or a piece of the run list has no room for another run, the
-// record stays where it is.
+// Where the pieces of the run list around it have no room for another run, all records that they
+// lead to move, into fewer runs. Not so in the MFT, which stays where the boot sector says.
 void Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
-  const std::vector<BitRun> taken = driver_.AllocateClusters(clusters, clusters);
-  if (taken.empty()) return;
-  RunList moved = runs_;
-  RunList old = moved.SplitAt(vcn);
-  const RunList rest = old.SplitAt(vcn + clusters);
-  moved.Append(taken[0].from, clusters);
+  if (MoveRecords(vcn, vcn + clusters, clusters)) return;
+  const std::vector<uint64_t> pieces = file_.PiecesOf(type_, name_);
+  const uint64_t first = *std::prev(std::ranges::upper_bound(pieces, vcn));
+  const auto next = std::ranges::lower_bound(pieces, vcn + clusters);
+  const uint64_t end = next == pieces.end() ? runs_.end_vcn() : *next;
+  if (file_.number() == system_record::kMft ||
+      !MoveRecords(RoundUp(first, clusters), end / clusters * clusters, clusters)) {
+    Fail(Here(), file_errors::kDiskFull);
+  }
+}
+
+// Answers whether they found new clusters and the run list has room for these.
+bool Stream::MoveRecords(uint64_t from, uint64_t to, uint64_t record_clusters) {
+  constexpr uint64_t kMost = 16 << 20;
+  const uint64_t cluster = driver_.ClusterSize();
+  if ((to - from) * cluster > kMost) return false;
+  RunList moved = runs_, fresh;
+  RunList old = moved.SplitAt(from);
+  const RunList rest = old.SplitAt(to);
+  for (const BitRun& run : driver_.AllocateClusters(to - from, record_clusters)) {
+    fresh.Append(run.from, run.length());
+    moved.Append(run.from, run.length());
+  }
+  const auto give_up = [&] {
+    driver_.FreeClusters(fresh);
+    return false;
+  };
+  if (moved.end_vcn() < to) return give_up();
   for (const Run& run : rest.runs()) moved.Append(run.lcn, run.length);
 
-  const std::span<const uint8_t> present = First().record();
-  std::vector<uint8_t> first(present.begin(), present.end());
+  const std::span<const uint8_t> record = First().record();
+  std::vector<uint8_t> first(record.begin(), record.end());
   std::map<uint64_t, std::vector<uint8_t>> changed;
   uint64_t end = moved.end_vcn();
   for (const uint64_t piece : std::views::reverse(file_.PiecesOf(type_, name_))) {
-    if (piece < vcn + clusters && end > vcn) {
+    if (piece < to && end > from) {
       RunList runs = moved.From(piece);
       runs.SplitAt(end);
       const auto records = MakePieces(Attribute(first.data()), runs, file_.LargestAttribute());
-      if (records.size() > 1) {
-        old = RunList();
-        old.Append(taken[0].from, clusters);
-        return driver_.FreeClusters(old);
-      }
+      if (records.size() > 1) return give_up();
       changed[piece] = records[0];
     }
     end = piece;
   }
 
-  const uint64_t offset = vcn * driver_.ClusterSize();
-  std::vector<uint8_t> record(clusters * driver_.ClusterSize());
-  ReadClusters(record.data(), offset, record.size(), Path::kCached);
+  std::vector<uint8_t> bytes((to - from) * cluster);
+  ReadClusters(bytes.data(), from * cluster, bytes.size(), Path::kCached);
   runs_ = std::move(moved);
-  WriteClusters(record.data(), offset, record.size(), 0, Path::kCached);
+  WriteClusters(bytes.data(), from * cluster, bytes.size(), 0, Path::kCached);
   driver_.KeepOrder();
-  // Its bytes are the same in both places, so that any of these may be on the device first.
+  // They are the same in both places, so that any of these may be on the device first.
   file_.Together([&] {
     for (const auto& [piece, attribute] : changed) {
       while (!file_.Replace(*file_.Find(type_, name_, piece), attribute)) {
@@ -173,6 +190,7 @@ void Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
     }
   });
   driver_.FreeClusters(old);
+  return true;
 }
 
 // The pieces on the volume are right up to `changed_from`. `first` is what the first of them shall

@@ -46,24 +46,26 @@ class NtfsDyingDevice : public NtfsVolume {
   void Flush() { root().control(*std::make_unique<DismountRequest>()); }
   void CreateFolder(const std::u16string& name) { root().create_dir(name, nullptr); }
   void CreateFile(const std::u16string& name) { delete root().create_file(name, true, nullptr); }
-  // As other systems may leave the root's index: the clusters of its records do not follow each
-  // other.
-  void SplinterRoot() {
+  // As other systems may leave the root's index: only so many of its clusters follow each other.
+  void SplinterRoot(uint64_t length = 1) {
     auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
     const auto folder = driver.OpenRecord(ntfs::system_record::kRoot);
     constexpr auto kType = ntfs::AttributeType::kIndexAllocation;
     ntfs::Stream& records = folder->Require(kType, ntfs::kFolderIndex);
-    const std::vector<uint8_t> value = records.ReadAll(1 << 20);
+    const std::vector<uint8_t> value = records.ReadAll(4 << 20);
     driver.Change([&] {
       const auto record = folder->Find(kType, ntfs::kFolderIndex)->attribute.record();
       std::vector<uint8_t> present(record.begin(), record.end());
       const ntfs::Attribute first(present.data());
       ntfs::RunList runs, unused = *first.ReadRuns(driver.geometry().ClusterCount());
       for (size_t offset = 0; offset < value.size(); offset += 512) {
-        const uint64_t cluster = driver.AllocateClusters(2, 2)[0].from;
-        runs.Append(cluster, 1);
-        unused.Append(cluster + 1, 1);
-        driver.WriteCluster(cluster, 0, std::span(value).subspan(offset, 512));
+        if (offset / 512 % length == 0) {
+          const uint64_t cluster = driver.AllocateClusters(length + 1, length + 1)[0].from;
+          const uint64_t used = std::min(length, (value.size() - offset) / 512);
+          runs.Append(cluster, used);
+          unused.Append(cluster + used, length + 1 - used);
+        }
+        driver.WriteCluster(runs.Find(offset / 512)->lcn, 0, std::span(value).subspan(offset, 512));
       }
       const auto pieces = ntfs::MakePieces(first, runs, folder->LargestAttribute());
       while (!folder->Replace(*folder->Find(kType, ntfs::kFolderIndex), pieces[0])) {
@@ -288,16 +290,46 @@ TEST_F(NtfsDyingDevice, AFolderLiesInPieces) {
   DieAnywhere(512, older, steps);
 }
 
-// Their list takes several records, and a record of the index lies in two parts of it.
+// Their list fills several records. Of the index's, some lie in two parts of the list; and where
+// one is longer than a record, there is no room for yet another.
 TEST_F(NtfsDyingDevice, AFolderLiesInManyPieces) {
-  Make(kSize, 512);
-  for (int i = 0; i < 300; ++i) CreateFile(Long(i * 7 % 300));
-  SplinterRoot();
-  for (int i = 0; i < 300; ++i) {
-    i % 2 ? CreateFile(Long(300 + i)) : root().delete_file(Long(i));
-    ASSERT_FALSE(root().has_error()) << i << std::hex << TakeError();
+  for (const uint64_t length : {1, 9}) {
+    SCOPED_TRACE(length);
+    const int names = length == 1 ? 300 : 1500;
+    Make(12 << 20, 512);
+    for (int i = 0; i < names; ++i) CreateFile(Long(i * 7 % names));
+    SplinterRoot(length);
+    for (int i = 0; i < names; ++i) {
+      i % 2 ? CreateFile(Long(names + i)) : root().delete_file(Long(i));
+      ASSERT_FALSE(root().has_error()) << i << std::hex << TakeError();
+    }
+    ExpectSound();
   }
-  ExpectSound();
+}
+
+// And nothing is free, so that its records cannot move: better no change than half a record.
+TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
+  constexpr int kNames = 60;
+  Make(kSize, 512);
+  for (int i = 0; i < kNames; ++i) CreateFile(Long(i));
+  SplinterRoot();
+  Write(u"the rest", kSize);
+  ASSERT_EQ(root().free_space().free, 0);
+  volume_ = nullptr;
+  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+  const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
+  {
+    const auto folder = mount();
+    for (int i = 0; i < kNames; i += 2) folder->delete_file(Long(i));
+  }
+  for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+    SCOPED_TRACE(testing::Message() << "killed after " << cut);
+    disk.GoTo(cut);
+    const auto folder = mount();
+    for (int i = 1; i < kNames; i += 2) {
+      ASSERT_TRUE(std::unique_ptr<ri_file>(folder->open_file(Long(i), true))) << i;
+    }
+  }
 }
 
 // One write fails while a descriptor is stored, and later the host is killed: the next file gets
