@@ -29,7 +29,7 @@ uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
 
 FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t id)
     : DirectoryObject(id), driver_(driver), entries_(driver, id) {
-  if (id == 0) return;
+  if (id == 0 || id == kNoClusters) return;
   if (!driver.table().IsCluster(id)) Fail(Here(), file_errors::kOpenFailed);
   if (!entries_.IsWholeUpTo(2)) return;  // nobody can tell
   const auto is = [&](uint32_t index, const fat::ShortName& name) {
@@ -68,11 +68,12 @@ uint64_t FATDriver::FATDirectory::LookupSubdirectory(std::u16string_view name) {
   return GetSubdirectory(Find(name));
 }
 
-// An entry that leads back to the root would make the volume's tree endless.
 uint32_t FATDriver::FATDirectory::GetSubdirectory(uint32_t index) {
   if (!IsDirectory(index)) Fail(Here(), file_errors::kOpenFailed);
   const uint32_t id = entries_.GetFirstCluster(index);
-  if (id == 0 || id == driver_.layout().root_cluster) {
+  if (id == 0) return kNoClusters;
+  // An entry that leads back to the root would make the volume's tree endless.
+  if (id == kNoClusters || id == driver_.layout().root_cluster) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
   return id;
@@ -194,7 +195,9 @@ uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target
                                             std::u16string_view new_name) {
   const bool stays = &target == this;
   std::shared_ptr<DirectoryObject> moved;
-  if (!stays && IsDirectory(index)) moved = driver_.GetDirectoryObject(GetSubdirectory(index));
+  if (!stays && IsDirectory(index) && entries_.GetFirstCluster(index) != 0) {
+    moved = driver_.GetDirectoryObject(GetSubdirectory(index));
+  }
 
   const uint32_t new_index = driver_.Change([&] {
     const auto root = std::static_pointer_cast<FATDirectory>(driver_.GetDirectoryObject(0));

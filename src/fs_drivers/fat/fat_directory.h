@@ -11,6 +11,10 @@
 
 class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
  public:
+  // The id of every folder without clusters, as repairs of a volume leave them. Each is empty, and
+  // nothing can be made in it.
+  static constexpr uint32_t kNoClusters = 1;
+
   FATDirectory(FATDriver& driver, uint32_t id);
 
   std::unique_ptr<IteratorObject> CreateIterator() override;

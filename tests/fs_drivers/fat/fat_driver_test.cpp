@@ -598,6 +598,48 @@ TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
   }
 }
 
+// Where a folder has two names, a repair leaves one of them without any clusters.
+TEST(DamagedFat, AFolderWithoutClustersIsEmptyAndCanGo) {
+  for (const char* make : {"mkfs.fat -F16 -s1 $img", "mkfs.fat -F32 -s1 $img"}) {
+    SCOPED_TRACE(make);
+    FatVolume volume(8 << 20, make);
+    volume.Mount();
+    for (const char16_t* name : {u"A", u"B", u"C"}) volume.root->create_dir(name, nullptr);
+    volume.Write("A/FILE", "content");
+    volume.Unmount();
+    {
+      fixtures::RecordingDisk disk(volume.image.path());
+      uint64_t root = 0;
+      while (disk.Read(root, 1)[0] != 'A') ++root;
+      std::vector<uint8_t> entries = disk.Read(root, 1);
+      uint8_t* const copy = &entries[fat::kEntrySize];
+      for (int i = 0; i < 2; ++i) {
+        std::copy_n(&entries[26], 2, copy + i * fat::kEntrySize + 26);  // the first cluster
+      }
+      disk.Write(root, entries);
+    }
+    volume.image.Run("fsck.fat -a $img");
+
+    volume.Mount();
+    EXPECT_EQ(volume.Read("A/FILE"), "content");
+    {
+      const std::unique_ptr<rio_dir> folder(volume.root->open_dir(u"B"));
+      const std::unique_ptr<i_dir::iterator> entry(folder->begin());
+      ASSERT_TRUE(entry) << std::hex << folder->take_error().Code();
+      EXPECT_EQ(entry->take_error().Code(), file_errors::kEndOfFile.code);
+    }
+    volume.root->move(u"B", u"A/MOVED");
+    EXPECT_FALSE(volume.root->has_error());
+    delete volume.root->create_file(u"A/MOVED/NEW", true, nullptr);
+    EXPECT_EQ(volume.root->take_error().Code(), file_errors::kCreateFailed.code);
+    for (const char16_t* name : {u"A/MOVED", u"C"}) {
+      volume.root->remove_dir(name);
+      EXPECT_FALSE(volume.root->has_error());
+    }
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  }
+}
+
 // Of the table and of folders, a sector leads to a few files.
 TEST(DamagedFat, AnUnreadableSectorTakesNoOtherFiles) {
   for (const char* make : {"mkfs.fat -F16 -s1 $img", "mkfs.fat -F32 -s1 $img"}) {
