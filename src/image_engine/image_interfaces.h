@@ -164,8 +164,9 @@ class BackupImageReader : public BackupImageReaderBase {
   virtual Common::Error RestorePartitionTo(uint32_t item, PartitionInfo& target,
                                            const ResizeParameters& parameters,
                                            Fdisk::ChangeBlockTracker* tracker) = 0;
-  // Only the sectors, whatever they hold; and only those chunks that are not the same in an older
-  // item, which the target holds. Of the parameters, the progress counts.
+  // Only the sectors, whatever they hold, also those behind the file system that a backup took; and
+  // only those chunks that are not the same in an older item, which the target holds. Of the
+  // parameters, the progress counts.
   virtual Common::Error RestorePartitionSectors(uint32_t item, const PartitionPlace& target,
                                                 const ResizeParameters& parameters) = 0;
   virtual Common::Error RestorePartitionChanges(uint32_t newer_item, uint32_t older_item,

@@ -109,6 +109,34 @@ TEST(ImageRestore, PartitionsComeBackAsTheyWere) {
   }
 }
 
+// A backup sector by sector takes what lies behind a file system, too.
+TEST(ImageRestore, WhatLiesBehindTheFileSystemComesBack) {
+  Bytes sectors(kSector * 160, 7);
+  std::fill_n(sectors.begin() + kSector * 100, kSector * 20, uint8_t{0});  // not in the backup
+  ImageMaker maker;
+  for (int i = 0; i < 2; ++i) {
+    PartitionInfo& info = maker.AddSequential({kSector, 2, 8, 0}, sectors).info;
+    info.sector_count = info.file_system_sectors;
+    info.file_system_sectors = 45;
+  }
+  const auto image = OpenImage(maker.Finish());
+  for (const uint64_t count : {160, 131, 45}) {  // the place may be smaller than the partition was
+    SCOPED_TRACE(count);
+    Bytes expected = sectors;
+    std::fill_n(expected.begin() + kSector * 100, kSector * 20, uint8_t{1});
+    std::fill(expected.begin() + kSector * count, expected.end(), uint8_t{1});
+    const std::function<Common::Error(const PartitionPlace&)> restores[] = {
+        [&](auto& place) { return image->RestorePartitionSectors(1, place, {}); },
+        [&](auto& place) { return image->RestorePartitionChanges(2, 1, place, {}); }};
+    for (const auto& restore : restores) {
+      RecordingDisk disk(160);
+      disk.Write(0, Bytes(sectors.size(), 1));
+      EXPECT_FALSE(restore(PlaceAt(disk, 0, count)));
+      EXPECT_TRUE(disk.Read(0, 160) == expected);
+    }
+  }
+}
+
 // A device with a cache tells only at a commit what it could not store.
 TEST(ImageRestore, ReportsWhatADeviceCouldNotStore) {
   ImageMaker maker;

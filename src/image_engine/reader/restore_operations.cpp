@@ -177,7 +177,9 @@ void BackupImageReaderImp::RestoreBySectors(uint32_t item, const PartitionItem& 
   {
     Progress progress;
     SetReceiver(progress, parameters, progress_start);
-    RestoreStreamToDisk(*stream, restored, skipped.value_or(Bitmap()), progress);
+    PartitionPlace place = restored;
+    place.sector_count = restored.file_system_sectors;
+    RestoreStreamToDisk(*stream, place, skipped.value_or(Bitmap()), progress);
   }
   FixupKeptFiles(restored, parameters, ReadKeptFiles(partition));
   Commit(*target.drive);

@@ -21,7 +21,9 @@ struct TargetGrid {
   uint32_t blocks_per_chunk;
   uint32_t sectors_per_block;
   uint64_t first_sector;  // of the partition: the grid begins in front of it
-  uint64_t end_sector;
+  uint64_t end_sector;    // of its place
+
+  uint64_t sectors_per_chunk() const { return uint64_t{blocks_per_chunk} * sectors_per_block; }
 };
 
 TargetGrid FitToPlace(const ImageStream& stream, const PartitionPlace& place) {
@@ -39,7 +41,7 @@ TargetGrid FitToPlace(const ImageStream& stream, const PartitionPlace& place) {
   if (count > place.sector_count) throw ResizeImpossible(Here());
   const uint64_t first = uint64_t{geometry.sector_offset()} / joined * split;
   return {geometry.blocks_per_chunk(), geometry.sectors_per_block() / joined * split, first,
-          first + count};
+          first + place.sector_count};
 }
 
 // Memory for unpacked chunks, used again and again: threads that ask the system for it wait for
@@ -99,14 +101,14 @@ class WriteWorker : public JobQueue::Thread {
       data += uint64_t{block - run} * grid_.sectors_per_block * sector_size();
     }
     buffers_.Return(std::move(chunk.data));
-    done_ += uint64_t{grid_.blocks_per_chunk} * grid_.sectors_per_block;
+    done_ += grid_.sectors_per_chunk();
     progress_.Update(done_);
   }
 
  private:
   uint32_t sector_size() const { return place_.drive->GetSectorSize(); }
 
-  // Leaves out what lies outside the partition.
+  // Leaves out what lies outside the place.
   void WriteBlocks(uint64_t first_block, uint64_t count, uint8_t* data) {
     const uint64_t begin = first_block * grid_.sectors_per_block;
     const uint64_t end = std::min(begin + count * grid_.sectors_per_block, grid_.end_sector);
@@ -169,11 +171,11 @@ class DecompressWorker : public JobQueue::Thread {
 };
 
 // In the order in which the archive is read from front to back.
-std::vector<uint64_t> ChooseChunks(ImageStream& stream, const Bitmap& skipped) {
-  const uint64_t end = stream.chunk_geometry().ChunkCount(SectorCount(stream));
+std::vector<uint64_t> ChooseChunks(ImageStream& stream, const TargetGrid& grid,
+                                   const Bitmap& skipped) {
   std::vector<std::pair<uint64_t, uint64_t>> places;  // position, chunk
   stream.ForEachStoredChunk([&](uint64_t chunk) {
-    if (chunk >= end || skipped.Contains(chunk)) return;
+    if (chunk * grid.sectors_per_chunk() >= grid.end_sector || skipped.Contains(chunk)) return;
     places.emplace_back(stream.GetChunkPosition(chunk), chunk);
   });
   std::ranges::sort(places);
@@ -196,12 +198,11 @@ std::unique_ptr<StoredChunk> ReadChunk(ImageStream& stream, uint64_t chunk) {
 void RestoreStreamToDisk(ImageStream& stream, const PartitionPlace& place, const Bitmap& skipped,
                          Progress& progress) {
   const TargetGrid grid = FitToPlace(stream, place);
-  const std::vector<uint64_t> chunks = ChooseChunks(stream, skipped);
+  const std::vector<uint64_t> chunks = ChooseChunks(stream, grid, skipped);
   if (chunks.empty()) return;
 
   const ChunkGeometry& geometry = stream.chunk_geometry();
-  progress.Start(chunks.size() * grid.blocks_per_chunk * grid.sectors_per_block,
-                 place.drive->GetSectorSize());
+  progress.Start(chunks.size() * grid.sectors_per_chunk(), place.drive->GetSectorSize());
   ChunkBuffers buffers(geometry.chunk_bytes() + ReferenceBytes(geometry));
   JobQueue::Controller controller(JobsInFlight(geometry.chunk_bytes()));
   JobQueue writer(std::make_unique<WriteWorker>(grid, place, buffers, progress), controller);

@@ -12,9 +12,10 @@
 
 namespace resizer {
 
-// Writes the stream's sector 0 to the place's first sector, and so on. Blocks that the image does
-// not hold keep what the disk has there; so do the chunks whose bit in `skipped` is set, which may
-// have fewer bits than there are chunks.
+// Writes the stream's sector 0 to the place's first sector, and so on, up to the end of the place:
+// an image may hold more than the stream, whose end is that of the file system. Blocks that the
+// image does not hold keep what the disk has there; so do the chunks whose bit in `skipped` is set,
+// which may have fewer bits than there are chunks.
 //
 // Throws ResizeImpossible, before it writes, when the place is too small or its sectors do not fit.
 // The place's cancel flag ends it with Canceled.
