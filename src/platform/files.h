@@ -37,6 +37,8 @@ inline constexpr uint32_t FILE_ATTRIBUTE_NORMAL = 0x80;
 inline constexpr uint32_t FILE_FLAG_OPEN_REPARSE_POINT = 0x00200000;  // a link, not its target
 inline constexpr uint32_t FILE_FLAG_BACKUP_SEMANTICS = 0x02000000;
 inline constexpr uint32_t FILE_FLAG_NO_BUFFERING = 0x20000000;
+// Not one of Windows: what is created is its owner's alone.
+inline constexpr uint32_t FILE_FLAG_PRIVATE = 0x00080000;
 
 // An open file or folder with its own position; closed by its destructor. Used by one thread at a
 // time.

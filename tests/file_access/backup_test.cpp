@@ -91,6 +91,7 @@ class BackupTest : public testing::Test {
         write;
     uint32_t more_attributes = 0;
     uint32_t refused_flags = 0;
+    std::function<void()> opened;
     std::unique_ptr<platform::EncryptedFile> encrypted;
     uint32_t encrypted_flags = 0;
 
@@ -102,7 +103,9 @@ class BackupTest : public testing::Test {
     platform::FileHandle CreateFileW(std::u16string_view path, uint32_t access, uint32_t share,
                                      platform::Disposition how, uint32_t flags) override {
       if (!(flags & refused_flags)) {
-        return BackupCalls::CreateFileW(path, access, share, how, flags);
+        auto file = BackupCalls::CreateFileW(path, access, share, how, flags);
+        if (opened) opened();
+        return file;
       }
       platform::SetLastError(platform::ERROR_ACCESS_DENIED);
       return nullptr;
@@ -643,10 +646,20 @@ TEST_F(BackupTest, NobodyElseReadsAPrivateFileWhileItIsRestored) {
   for (const auto& [records, mode] : {std::pair(private_file, mode_t{0640}), {open_file, usual}}) {
     Watcher watcher;
     watcher.path = folder_.path() / "file";
+    std::vector<int> opened_by_others;  // as soon as they may
+    calls_.opened = [&] {
+      if (!fs::exists(watcher.path) || !(mode_of(watcher.path) & 0044)) return;
+      opened_by_others.push_back(open(watcher.path.c_str(), O_RDONLY));
+    };
     ASSERT_FALSE(Restore("file", records, &watcher));
     EXPECT_EQ(watcher.seen & 0077, 0u);
     EXPECT_NE(watcher.seen, 0u);
     EXPECT_EQ(mode_of(watcher.path), mode);
+    for (const int file : opened_by_others) {
+      char byte;
+      EXPECT_EQ(read(file, &byte, 1), 0);
+      close(file);
+    }
     fs::remove(watcher.path);
   }
 }

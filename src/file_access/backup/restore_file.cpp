@@ -218,15 +218,29 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
 
 Common::Error EntryRestorer::Open(uint32_t flags) {
   if (Common::Error error = MakeRoom()) return error;
-  const auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
-  if (!file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition,
-                  flags | LinkFlag())) {
+  const auto open = [&](Disposition disposition) {
+    if (file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition,
+                   flags | LinkFlag())) {
+      return Common::Error();
+    }
     return context_.MakeError(Here(), file_.take_error());
-  }
-  is_opened_ = true;
+  };
   // Until its own permissions are set at the end, only the owner sees what is written.
-  platform::Ownership present;
   const bool hides = !IsFolder() && !Has(RestoreRequest::kNoSecurity);
+  auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
+  platform::Ownership present;
+  if (hides && !existing_ && !is_opened_ && !makes_link_) {
+    disposition = Disposition::kCreateNew;
+    if (!ownership_) {
+      // What permissions new files have here is told by one that is never written to.
+      if (Common::Error error = open(disposition)) return error;
+      file_.set_remove_on_close(true);
+      if (platform::GetOwnership(*file_, present)) found_ownership_ = present;
+    }
+    flags |= platform::FILE_FLAG_PRIVATE;
+  }
+  if (Common::Error error = open(disposition)) return error;
+  is_opened_ = true;
   if (hides && platform::GetOwnership(*file_, present)) {
     if (!found_ownership_) found_ownership_ = present;
     present.mode = 0600;

@@ -77,7 +77,8 @@ Descriptor OpenData(const std::string& path, uint32_t access, uint32_t share,
   }
 
   Descriptor file = OpenShared(path, OpenFlags(access, disposition),
-                               share == 0 ? Sharing::kAlone : Sharing::kWithOthers);
+                               share == 0 ? Sharing::kAlone : Sharing::kWithOthers,
+                               flags & FILE_FLAG_PRIVATE ? 0600 : kNewFileMode);
   const bool truncates =
       disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
   if (file && truncates && !Truncate(file)) return {};

@@ -12,8 +12,6 @@
 namespace platform {
 namespace {
 
-constexpr mode_t kNewFileMode = 0666;  // less the process's mask
-
 bool StillHasName(const struct stat& file, const std::string& path, int flags) {
   struct stat named;
   const int follow = flags & O_NOFOLLOW ? AT_SYMLINK_NOFOLLOW : 0;
@@ -23,12 +21,12 @@ bool StillHasName(const struct stat& file, const std::string& path, int flags) {
 
 }  // namespace
 
-Descriptor OpenShared(const std::string& path, int flags, Sharing sharing) {
+Descriptor OpenShared(const std::string& path, int flags, Sharing sharing, mode_t new_mode) {
   // Between opening and locking, another may delete or move the file: then the name is looked up
   // again. Some file systems never answer the same number twice, hence the limit.
   for (int attempts_left = 10;; --attempts_left) {
     Descriptor file(static_cast<int>(
-        TEMP_FAILURE_RETRY(open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY, kNewFileMode))));
+        TEMP_FAILURE_RETRY(open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY, new_mode))));
     struct stat info;
     if (!file || fstat(file.get(), &info) != 0) {
       FailFromErrno(path);
