@@ -26,8 +26,7 @@ uint32_t FATHandler::GetEntry(uint32_t cluster) {
 }
 
 void FATHandler::SetEntry(uint32_t cluster, uint32_t value) {
-  if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
-  volume_.PrepareBlockWrite(window_);
+  IncludeEntry(cluster);
   unbroken_.Clear(Group(cluster));
   fat::StoreEntry(entries_, cluster - window_first_, entry_bits_, value);
   window_.MarkDirty();
@@ -35,6 +34,11 @@ void FATHandler::SetEntry(uint32_t cluster, uint32_t value) {
 
 void FATHandler::IncludeEntry(uint32_t cluster) {
   if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
+  if (!window_) {
+    copies_.clear();  // it may have been a moment's failure
+    LoadWindow(cluster);
+    if (!window_) Fail(Here(), file_errors::kReadFailed);
+  }
   volume_.PrepareBlockWrite(window_);
 }
 
@@ -61,16 +65,33 @@ void FATHandler::LoadWindow(uint32_t cluster) {
   window_end_ = 0;  // until the new one is there
   window_ = {};
   try {
-    window_ = volume_.GetBlock(first, end - first);
+    if (!copies_.contains(first)) window_ = volume_.GetBlock(first, end - first);
   } catch (const Common::Error& error) {
-    if (!error.Is(file_errors::kReadFailed) || end - first <= group_sectors_) throw;
-    damaged_.insert(first);
-    return LoadWindow(cluster);
+    if (!error.Is(file_errors::kReadFailed)) throw;
+    if (end - first > group_sectors_) {
+      damaged_.insert(first);
+      return LoadWindow(cluster);
+    }
+    copies_[first] = ReadCopy(first - table, end - first);
   }
-  entries_ = window_.bytes().data();
+  entries_ = window_ ? window_.bytes().data() : copies_[first].data();
   window_first_ = static_cast<uint32_t>((first - table) / group_sectors_ * group_size_);
   const uint64_t groups = DivideUp(end - table, group_sectors_);
   window_end_ = static_cast<uint32_t>(std::min<uint64_t>(groups * group_size_, end_));
+}
+
+std::vector<uint8_t> FATHandler::ReadCopy(uint64_t first, uint64_t count) {
+  std::vector<uint8_t> sectors(count * layout_.sector_size);
+  for (uint32_t copy = 0; layout_.mirrored && copy < layout_.fat_count; ++copy) {
+    if (copy == layout_.active_fat) continue;
+    try {
+      volume_.ReadSectors(sectors.data(), layout_.FatStart(copy) + first, count);
+      return sectors;
+    } catch (const Common::Error& error) {
+      if (!error.Is(file_errors::kReadFailed)) throw;
+    }
+  }
+  Fail(Here(), file_errors::kReadFailed);
 }
 
 uint32_t FATHandler::EndOfGroup(uint32_t cluster) const {

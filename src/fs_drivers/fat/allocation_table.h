@@ -1,11 +1,14 @@
 // The file-allocation table of a mounted volume: how clusters are chained, and which are free.
 //
 // Clusters count from 2. Entries are read as they are needed, a few sectors at a time; where one of
-// these cannot be read, the others still are.
+// these cannot be read, the others still are, and a copy of the table stands in for it. It cannot
+// be changed then.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <set>
+#include <vector>
 
 #include "fs_drivers/cached_volume.h"
 #include "fs_formats/bitmap.h"
@@ -57,6 +60,8 @@ class FATHandler {
 
   Window WindowOf(uint32_t cluster) const;
   void LoadWindow(uint32_t cluster);
+  // Sectors, counted from the start of the table, out of another copy of it.
+  std::vector<uint8_t> ReadCopy(uint64_t first, uint64_t count);
   bool IsUnbroken(uint32_t cluster);
   uint32_t Group(uint32_t cluster) const { return cluster / group_size_; }
   uint32_t EndOfGroup(uint32_t cluster) const;
@@ -75,8 +80,9 @@ class FATHandler {
   uint64_t undone_ = 0;  // changes of the volume when it was made
 
   std::set<uint64_t> damaged_;  // windows, by their first sector, that are read group by group
-  BlockRef window_;
-  uint8_t* entries_ = nullptr;  // in there
-  uint32_t window_first_ = 0;   // entries
+  std::map<uint64_t, std::vector<uint8_t>> copies_;  // likewise, of groups that cannot be read
+  BlockRef window_;                                  // none when a copy stands in for it
+  uint8_t* entries_ = nullptr;                       // in there
+  uint32_t window_first_ = 0;                        // entries
   uint32_t window_end_ = 0;
 };

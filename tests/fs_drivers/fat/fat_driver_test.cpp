@@ -654,18 +654,11 @@ TEST(DamagedFat, AnUnreadableSectorTakesNoOtherFiles) {
     volume.root = nullptr;
     const std::vector<uint8_t> boot = volume.disk->Read(0, 1);
     const uint64_t table = fat::boot_sector::kReservedSectors.Get(&boot[0]);
-    std::vector<uint64_t> sectors;
-    for (uint64_t sector = table + 1; sector < table + 5; ++sector) sectors.push_back(sector);
-    for (uint64_t sector = 0; sector < Fdisk::SectorCount(*volume.disk); ++sector) {
-      const std::vector<uint8_t> bytes = volume.disk->Read(sector, 1);
-      if (bytes[0] == 'F' && bytes[3] == ' ') sectors.push_back(sector);
-    }
-    EXPECT_GT(sectors.size(), 10u);
-    for (const uint64_t sector : sectors) {
-      SCOPED_TRACE(sector);
-      volume.disk->Spoil(sector);
+    const uint64_t copy = table + (fat::boot_sector::kSectorsPerFat.Get(&boot[0])
+                                       ? fat::boot_sector::kSectorsPerFat.Get(&boot[0])
+                                       : fat::boot_sector::kSectorsPerFat32.Get(&boot[0]));
+    const auto count_lost = [&] {
       volume.root = TryMountFileSystem(*volume.disk, 0, Fdisk::SectorCount(*volume.disk));
-      ASSERT_TRUE(volume.root);
       int lost = 0;
       for (const std::string folder : {"", "FOLDER/"}) {
         for (int i = 10; i < 90; ++i) {
@@ -677,12 +670,52 @@ TEST(DamagedFat, AnUnreadableSectorTakesNoOtherFiles) {
           lost += done < text.size();
         }
       }
+      volume.root = nullptr;
+      return lost;
+    };
+    std::vector<uint64_t> sectors;
+    for (uint64_t sector = 1; sector < 5; ++sector) {
+      volume.disk->Spoil(table + sector);
+      EXPECT_EQ(count_lost(), 0);  // the table has a copy
+      volume.disk->Heal();
+      sectors.push_back(table + sector);
+    }
+    for (uint64_t sector = 0; sector < Fdisk::SectorCount(*volume.disk); ++sector) {
+      const std::vector<uint8_t> bytes = volume.disk->Read(sector, 1);
+      if (bytes[0] == 'F' && bytes[3] == ' ') sectors.push_back(sector);
+    }
+    EXPECT_GT(sectors.size(), 10u);
+    for (const uint64_t sector : sectors) {
+      SCOPED_TRACE(sector);
+      volume.disk->Spoil(sector);
+      if (sector < copy) volume.disk->Spoil(sector - table + copy);
+      const int lost = count_lost();
       EXPECT_GT(lost, 0);
       EXPECT_LE(lost, 16);
-      volume.root = nullptr;
       volume.disk->Heal();
     }
   }
+}
+
+// What only the table's copy tells can be read, but not changed.
+TEST(DamagedFat, AnUnreadableSectorOfTheTableStaysAsItIs) {
+  FatVolume volume(8 << 20, "mkfs.fat -F16 -s1 $img");
+  volume.Mount();
+  const std::string text(500 * 512, 'x');  // through the table's first three sectors
+  volume.Write("FILE", text);
+  volume.Unmount();
+  volume.Mount();
+  const std::vector<uint8_t> boot = volume.disk->Read(0, 1);
+  const uint64_t spoiled = fat::boot_sector::kReservedSectors.Get(&boot[0]) + 1;
+  volume.disk->Spoil(spoiled);
+  EXPECT_TRUE(volume.Read("FILE") == text);
+  volume.root->delete_file(u"FILE");
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kReadFailed.code);
+  EXPECT_TRUE(volume.Read("FILE") == text);
+  volume.disk->Heal();  // it was a moment's failure
+  volume.root->delete_file(u"FILE");
+  EXPECT_FALSE(volume.root->has_error());
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
 // Reads all there is, a few folders deep, then changes something.
