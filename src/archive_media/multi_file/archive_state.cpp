@@ -119,7 +119,8 @@ ArchiveState LoadFrom(VolumePlace place, const Table& own) {
 Table LoadOwnTable(VolumePlace& place) {
   const std::u16string name = place.names().GenerateName(ArchiveNameGenerator::kBaseName);
   try {
-    return LoadFrom(VolumePlace(*place.folders().back(), name), {}).volumes.entries();
+    return LoadFrom(VolumePlace(*place.folders().back(), name, /*stays=*/true), {})
+        .volumes.entries();
   } catch (const Common::Error& error) {
     if (!error.Is(file_errors::kNotFound) && !error.Is(file_errors::kNotLastVolume)) throw;
     return {};

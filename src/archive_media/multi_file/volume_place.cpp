@@ -39,25 +39,25 @@ uint32_t NumberIn(std::u16string_view name, const ArchiveNameGenerator& names) {
 using Numbers = std::set<uint32_t, std::greater<>>;
 
 // Of all files in `folder` that are called like volumes. Only the folder that holds a file knows
-// whether letter case matters: whoever opens it by the generated name learns that.
-Numbers ListNumbers(rio_dir& folder, const ArchiveNameGenerator& names) {
-  Numbers numbers;
+// whether letter case matters: whoever opens it by the generated name learns that. Answers what
+// kept the folder from listing the rest.
+Common::Error ListNumbers(rio_dir& folder, const ArchiveNameGenerator& names, Numbers& numbers) {
   const std::unique_ptr<i_dir::iterator> entry(folder.begin());
-  if (!entry) throw folder.take_error();
+  if (!entry) return folder.take_error();
   for (; !entry->has_error(); entry->next()) {
     const uint32_t number = NumberIn(entry->name(), names);
     if (number != 0 && !IsFolderKind(entry->kind())) numbers.insert(number);
   }
-  const Common::Error error = entry->take_error();
-  if (!error.Is(file_errors::kEndOfFile)) throw error;
-  return numbers;
+  Common::Error error = entry->take_error();
+  return error.Is(file_errors::kEndOfFile) ? Common::Error() : error;
 }
 
 }  // namespace
 
-VolumePlace::VolumePlace(rio_dir& root, std::u16string_view path)
+VolumePlace::VolumePlace(rio_dir& root, std::u16string_view path, bool stays)
     : names_(TakeOffPath(root, path, folder_)),
       folders_(FoldersBehind(*folder_)),
+      stays_(stays),
       removable_(IsRemovable(folder_->kind())) {}
 
 std::optional<VolumeFile> VolumePlace::Open(const WantedVolume& wanted) {
@@ -119,13 +119,31 @@ std::optional<VolumeFile> VolumePlace::LookFor(uint32_t name, const WantedVolume
   return std::nullopt;
 }
 
-uint32_t VolumePlace::FindNewest(uint64_t archive_id) {
-  const Numbers numbers = ListNumbers(*folder_, names_);
-  const auto base = FindNamed(ArchiveNameGenerator::kBaseName, {archive_id, {}, {}});
-  const uint32_t newest = base ? base->header.number : 0;
+uint32_t VolumePlace::FindNewest(const VolumeHeader& named) {
+  const auto is_here = [&](uint32_t number) {
+    return FindNamed(number, {named.archive_id, number, {}}).has_value();
+  };
+  Numbers numbers;
+  bool all_listed = true;
+  for (rio_dir* const folder : folders_) {
+    const Common::Error damage = ListNumbers(*folder, names_, numbers);
+    if (damage && !stays_ && folder == &new_files()) throw damage;
+    all_listed = all_listed && !damage;
+  }
+  const auto base = FindNamed(ArchiveNameGenerator::kBaseName, {named.archive_id, {}, {}});
+  uint32_t newest = base ? base->header.number : 0;
   for (const uint32_t number : numbers) {
     if (number <= newest) break;
-    if (FindNamed(number, {archive_id, number, {}})) return number;
+    if (is_here(number)) newest = number;
+  }
+  if (all_listed) return newest;
+
+  // A damaged folder may still know each name that it is asked for. Volumes may be missing before
+  // the newest one: an older state must not stand in for it then.
+  constexpr uint32_t kMostMissing = 1000;  // in a row
+  newest = std::max(newest, named.number);
+  for (uint32_t next = newest + 1; next - newest <= kMostMissing; ++next) {
+    if (is_here(next)) newest = next;
   }
   return newest;
 }
@@ -133,13 +151,13 @@ uint32_t VolumePlace::FindNewest(uint64_t archive_id) {
 uint32_t VolumePlace::SettleBaseName(const VolumeHeader& named) {
   if (named.number > 1) {
     names_.StripSuffix(named.number, nullptr);
-    return FindNewest(named.archive_id);
+    return FindNewest(named);
   }
   // The 1 in "arc1.ext" may be the volume's number or part of the archive's name.
-  const uint32_t newest = FindNewest(named.archive_id);
+  const uint32_t newest = FindNewest(named);
   const ArchiveNameGenerator given = names_;
   if (newest > 1 || !names_.StripSuffix(1, nullptr)) return newest;
-  const uint32_t newest_without = FindNewest(named.archive_id);
+  const uint32_t newest_without = FindNewest(named);
   if (newest_without > 1) return newest_without;
   names_ = given;
   return newest;

@@ -18,8 +18,9 @@ namespace backupmedia {
 
 class VolumePlace {
  public:
-  // The folder that a path leads to from `root`, with the path's last part as base name.
-  VolumePlace(rio_dir& root, std::u16string_view path);
+  // The folder that a path leads to from `root`, with the path's last part as base name. `stays`:
+  // no new files will be made there.
+  VolumePlace(rio_dir& root, std::u16string_view path, bool stays = false);
 
   const ArchiveNameGenerator& names() const { return names_; }
   rio_dir& folder() { return *folder_; }
@@ -43,8 +44,9 @@ class VolumePlace {
   // they grow.
   std::optional<VolumeFile> OpenAny(uint32_t name);
 
-  // The highest number of the archive's volumes here; 0 when there is none.
-  uint32_t FindNewest(uint64_t archive_id);
+  // The highest number of the archive's volumes here, one of which is `named`; 0 when there is
+  // none. A folder that cannot list all its files must know their names, and gets no new ones.
+  uint32_t FindNewest(const VolumeHeader& named);
   // The same, when the base name is so far the name of the volume with this header. Takes the
   // volume's number off it where the other volumes' names show that it is not part of the name.
   uint32_t SettleBaseName(const VolumeHeader& named);
@@ -56,6 +58,7 @@ class VolumePlace {
   std::unique_ptr<rio_dir> folder_;
   ArchiveNameGenerator names_;
   std::vector<rio_dir*> folders_;
+  bool stays_;
   bool removable_;
 };
 

@@ -371,6 +371,43 @@ TEST(ArchiveFolder, AnUnreadableNewestVolumeIsNotPassedOver) {
   }
 }
 
+// It may still know each file by its name.
+TEST(ArchiveFolder, ADamagedOneThatDoesNotListAllVolumesIsReadButDoesNotChange) {
+  VolumeMaker a(1);
+  MemoryDir folder, mount_folder;
+  folder.Put(u"a.ext", a.Next("one.", true));
+  folder.Put(u"a2.ext", a.Next("two.", true));
+  folder.Put(u"a3.ext", a.Next("three.", true));
+  const auto folders = Unite(mount_folder, folder);
+  for (const std::u16string_view last_listed : {u"", u"a.ext", u"a2.ext", u"a3.ext"}) {
+    for (const char16_t* name : {u"a.ext", u"a2.ext", u"a3.ext"}) {
+      bool hides_names = false;
+      folder.disk().fail = [&](const Access& access) {
+        const bool fails = access.operation == Operation::kList
+                               ? access.name == last_listed
+                               : hides_names && access.name.ends_with(u"4.ext");
+        return fails ? Common::Error(Here(), file_errors::kReadFailed) : Common::Error();
+      };
+      EXPECT_EQ(Content(*folders, name), "one.two.three.");
+      EXPECT_EQ(Content(folder, name), "error 40001");
+      hides_names = true;
+      EXPECT_EQ(Content(*folders, name), "error 40001");
+    }
+  }
+  const auto cannot_list = [](const Access& access) {
+    const bool fails = access.operation == Operation::kList;
+    return fails ? Common::Error(Here(), file_errors::kReadFailed) : Common::Error();
+  };
+  folder.disk().fail = nullptr;
+  mount_folder.disk().fail = cannot_list;
+  EXPECT_EQ(Content(*folders, u"a.ext"), "error 40001");
+  // An older state never stands in for a newer one that lacks a volume.
+  mount_folder.disk().fail = nullptr;
+  folder.disk().fail = cannot_list;
+  folder.delete_file(u"a2.ext");
+  EXPECT_EQ(Content(*folders, u"a.ext"), "error 40011");
+}
+
 // Whether the archive has left a mounted volume is not known before its end was read.
 TEST(ArchiveFolder, AnUnreadableMountedVolumeIsNotTakenForAnother) {
   VolumeMaker a(1);
