@@ -103,8 +103,11 @@ std::optional<Entry> DirectoryEntries::Scan(uint64_t from, uint64_t to, Common::
   };
   to = std::min(to, directory_->GetSize());
   for (uint64_t position = from; position < to;) {
-    const uint64_t end = position - position % block_size + block_size;
+    uint64_t end = position - position % block_size + block_size;
     try {
+      // Only damage makes a hole, and then one of any size.
+      const BlockRun run = directory_->MapBlock(position / block_size);
+      if (!run.HasData()) end += (run.count - 1) * block_size;
       const BlockRef block = GetBlock(position);
       while (position < end) {
         const DirectoryEntry entry = ReadRecord(block, position % block_size);

@@ -584,6 +584,24 @@ TEST(ExtDriver, ADamagedBlockOfAFolderHidesItsNamesOnly) {
   }
 }
 
+// Block by block, one search for a name would take seconds.
+TEST(ExtDriver, AFolderWhoseSizeIsDamagedTakesNoLongerToSearch) {
+  for (const char* options : {kExt4, "-t ext2 -b 1024"}) {
+    ExtVolume volume(4 << 20, options);
+    ASSERT_TRUE(volume.image().Run(
+        "printf 'mkdir folder\\nwrite /etc/passwd folder/file\\nsif folder size 0xfffffc00\\n' |"
+        "debugfs -w -f - $img"));
+    const auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<rio_dir> folder(root->open_dir(u"folder"));
+    ASSERT_TRUE(folder);
+    EXPECT_FALSE(ReadAll(*folder, u"file").empty());
+    for (int i = 0; i < 1000; ++i) {
+      ASSERT_FALSE(folder->find(u"other"));
+      ASSERT_TRUE(folder->take_error().Is(file_errors::kFileCorrupted));
+    }
+  }
+}
+
 TEST(ExtDriver, HiddenInodesAreNotSeenAndNothingChanges) {
   ExtVolume volume(4 << 20, kExt4);
   ASSERT_TRUE(
