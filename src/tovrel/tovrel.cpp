@@ -54,18 +54,8 @@ bool Open(const std::string& path, bool is_device, TovrelHandleBody& volume) {
   return static_cast<bool>(volume.file);
 }
 
-bool MeasureDevice(TovrelHandleBody& volume, uint64_t& size) {
-  int sector_size = 0;
-  if (ioctl(volume.file.get(), BLKSSZGET, &sector_size) != 0 || sector_size <= 0 ||
-      ioctl(volume.file.get(), BLKGETSIZE64, &size) != 0) {
-    return false;
-  }
-  volume.sector_size = static_cast<uint32_t>(sector_size);
-  return true;
-}
-
 // FAT, NTFS and ReFS count in the sectors of the disk that they were made on, and say so in the
-// first one; the others do with any size. The disk that they lie on now may count differently.
+// first one; the others do with the smallest. The disk that they lie on now may have larger ones.
 void TakeSectorSizeOfFileSystem(TovrelHandleBody& volume) {
   uint8_t boot[512] = {};
   if (pread(volume.file.get(), boot, sizeof(boot), 0) == sizeof(boot)) {
@@ -129,7 +119,7 @@ uint32_t OpenByName(std::u16string_view name, TovrelHandle* result) {
   TovrelHandleBody volume;
   if (!Open(path, is_device, volume)) return ErrorFromErrno();
   auto size = static_cast<uint64_t>(info.st_size);
-  if (is_device && !MeasureDevice(volume, size)) return ErrorFromErrno();
+  if (is_device && ioctl(volume.file.get(), BLKGETSIZE64, &size) != 0) return ErrorFromErrno();
   TakeSectorSizeOfFileSystem(volume);
   volume.sector_count = size / volume.sector_size;
   if (!Lock(volume, F_RDLCK)) return platform::ERROR_SHARING_VIOLATION;

@@ -58,7 +58,7 @@ TEST_F(NamedVolumeTest, ADeviceIsReadInTheSectorsOfItsFileSystem) {
   };
   for (const auto& [make, of_device, sector_size] :
        {Case{"mkfs.fat -S 4096 -s 1 $img", "512", 4096}, Case{"mkfs.fat $img", "4096", 512},
-        Case{"mke2fs -q -F -b 4096 $img", "4096", 4096}}) {
+        Case{"mke2fs -q -F -b 1024 $img", "4096", 512}}) {
     SCOPED_TRACE(make);
     ASSERT_TRUE(image.Run(std::string("truncate -s 0 $img && truncate -s 2M $img && ") + make));
     if (!image.Run(std::string("losetup --find --show $img --sector-size ") + of_device)) {
