@@ -159,8 +159,9 @@ class BackupImageReader : public BackupImageReaderBase {
                                  const WorkControl& control) = 0;
   // Puts a partition where `target` tells, which has its figures afterwards. Without a kind in the
   // parameters its sectors come back as they were, and the file system is then fitted to its new
-  // place; with one, it is copied, and may be resized. With `incremental_restore`, what the target
-  // has already is not written again, as far as that can be told; `tracker` may be null.
+  // place, if a processor takes it; with one, it is copied, and may be resized. With
+  // `incremental_restore`, what the target has already is not written again, as far as that can be
+  // told; `tracker` may be null.
   virtual Common::Error RestorePartitionTo(uint32_t item, PartitionInfo& target,
                                            const ResizeParameters& parameters,
                                            Fdisk::ChangeBlockTracker* tracker) = 0;

@@ -10,13 +10,17 @@ void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameter
   FixupPartitionWithExclusions(info, parameters, kept_files);
 }
 
+bool StaysAsStored(const PartitionInfo& place, const PartitionDescriptor& descriptor,
+                   const Bitmap& kept_files) {
+  // Names of files that were left out have to go: where nobody can do that, the fix-up fails.
+  return descriptor.sector_by_sector || (KeepsAll(kept_files) && !IsSupported(place));
+}
+
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
                      const Bitmap& kept_files, Fdisk::SimpleDisk& disk) {
   PartitionInfo place = info;
   PartitionInfoFromSnapshotDrive(place, &disk);
-  // Names of files that were left out have to go: where nobody can do that, the fix-up fails.
-  const bool stays = descriptor.sector_by_sector || (KeepsAll(kept_files) && !IsSupported(place));
-  if (!stays) {
+  if (!StaysAsStored(place, descriptor, kept_files)) {
     ResizeParameters parameters;
     parameters.kind = info.kind;
     parameters.fixed_layout = true;

@@ -13,10 +13,13 @@ namespace resizer {
 void FixupKeptFiles(const PartitionInfo& info, const ResizeParameters& parameters,
                     const Bitmap& kept_files);
 
-// `disk` holds the partition from its sector 0 on; the changes are committed. One that was stored
-// without regard to its file system stays as it is, and so does a whole one that no processor
-// takes: whoever mounts it knows how to repair it. With bits in `kept_files` it loses all other
-// files: the image has no data of them. Throws Common::Error.
+// Whether nobody here is to change the file system in `place`: it was stored without regard to one,
+// or it is whole and no processor takes it. Whoever mounts it knows how to repair it.
+bool StaysAsStored(const PartitionInfo& place, const PartitionDescriptor& descriptor,
+                   const Bitmap& kept_files);
+
+// `disk` holds the partition from its sector 0 on; the changes are committed. With bits in
+// `kept_files` it loses all other files: the image has no data of them. Throws Common::Error.
 void RepairPartition(const PartitionInfo& info, const PartitionDescriptor& descriptor,
                      const Bitmap& kept_files, Fdisk::SimpleDisk& disk);
 

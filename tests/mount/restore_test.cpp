@@ -102,4 +102,27 @@ TEST_P(Restore, ToPlacesOfAnySize) {
   }
 }
 
+// They come back as they were, wherever that is.
+TEST(RestoreBySectors, TakesPartitionsThatNoProcessorTakes) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"mke2fs -q -F -t ext4 part 16M", ""},  // with newer features
+      {"head -c 3000320 /dev/urandom >part", "--kind 8"},
+  };
+  for (const auto& [make, options] : cases) {
+    SCOPED_TRACE(make);
+    Backup backup;
+    ASSERT_TRUE(backup.Run(make)) << backup.output();
+    ASSERT_TRUE(backup.Pack(options, "part"));
+    std::unique_ptr<BackupImageReader> image;
+    ASSERT_FALSE(CreateBackupImageReader(
+        prepared_partition::Open(backup.Path("archive"), backup.Path("mount"), "backup.zar"),
+        image));
+    RestoreTarget target(backup, 40000);
+    const Common::Error error =
+        image->RestorePartitionTo(Backup::kFirstPartition, target.info, {}, nullptr);
+    EXPECT_FALSE(error) << std::hex << error.Code();
+    EXPECT_TRUE(backup.Run("cmp -n $(stat -c %s part) part out.img")) << backup.output();
+  }
+}
+
 }  // namespace

@@ -154,11 +154,15 @@ void BackupImageReaderImp::RestoreBySectors(uint32_t item, const PartitionItem& 
   for (uint64_t& position : restored.boot_record_positions) {
     if (position != 0) position += target.start_sector;  // it was calculated without a place
   }
+  const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
+  const Bitmap kept_files = ReadKeptFiles(partition);
+  PartitionInfo source = partition.info;
+  PartitionInfoFromSnapshotDrive(source, stream.get());
+  const bool stays = StaysAsStored(source, partition.descriptor, kept_files);
+  if (!stays) parameters.kind = restored.kind;
   // One that cannot be fitted to its place is refused before anything is written.
-  if (!partition.descriptor.sector_by_sector) parameters.kind = restored.kind;
   CreateProcessor(parameters.kind);
 
-  const std::unique_ptr<ImageStream> stream = OpenPartition(partition);
   const StoredPartition stored{list_.stream(), *stream, partition};
   std::optional<Bitmap> skipped;
   uint32_t progress_start = 0;
@@ -181,7 +185,7 @@ void BackupImageReaderImp::RestoreBySectors(uint32_t item, const PartitionItem& 
     place.sector_count = restored.file_system_sectors;
     RestoreStreamToDisk(*stream, place, skipped.value_or(Bitmap()), progress);
   }
-  FixupKeptFiles(restored, parameters, ReadKeptFiles(partition));
+  FixupKeptFiles(restored, parameters, kept_files);
   Commit(*target.drive);
   target = std::move(restored);
 }
