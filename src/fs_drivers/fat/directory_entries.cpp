@@ -50,7 +50,7 @@ void DirectoryEntries::Load() {
       pages.push_back(ReadPage(driver_.SectorOf(cluster), layout.cluster_size));
     }
     if (damage) {  // as if the rest were a cluster that cannot be read
-      pages.push_back({0, {}, std::vector(driver_.ClusterBytes(), entry::kDeleted), damage});
+      pages.emplace_back(0, std::vector(driver_.ClusterBytes(), entry::kDeleted)).damage = damage;
     }
     page_entries_ = layout.cluster_size * sector_entries;
     last_cluster_ = clusters.empty() || damage ? 0 : clusters.back();
@@ -61,12 +61,12 @@ void DirectoryEntries::Load() {
 
 DirectoryEntries::Page DirectoryEntries::ReadPage(uint64_t first_sector, uint32_t sectors) {
   try {
-    return {first_sector, driver_.GetBlock(first_sector, sectors), {}, {}};
+    return {first_sector, driver_.GetBlock(first_sector, sectors)};
   } catch (const Common::Error& error) {
     if (!error.Is(file_errors::kReadFailed)) throw;
   }
   const uint32_t size = driver_.SectorSize();
-  Page page{first_sector, {}, std::vector(sectors * size, entry::kDeleted), {}};
+  Page page(first_sector, std::vector(sectors * size, entry::kDeleted));
   for (uint32_t i = 0; i < sectors; ++i) {
     try {
       driver_.ReadSectors(&page.readable[i * size], first_sector + i, 1);
@@ -76,8 +76,8 @@ DirectoryEntries::Page DirectoryEntries::ReadPage(uint64_t first_sector, uint32_
       page.damage = error;
     }
   }
-  if (!page.damage) page.block = driver_.GetBlock(first_sector, sectors);  // it was a moment's
-  return page;
+  if (page.damage) return page;
+  return {first_sector, driver_.GetBlock(first_sector, sectors)};  // it was a moment's
 }
 
 Common::Error DirectoryEntries::DamageBefore(uint32_t index) const {
@@ -232,7 +232,7 @@ void DirectoryEntries::AddPage() {
   if (!CanGrow()) Fail(Here(), file_errors::kCreateFailed);
   const std::optional<uint32_t> cluster = driver_.FindFreeCluster();
   if (!cluster) Fail(Here(), file_errors::kDiskFull);
-  pages_.push_back({driver_.SectorOf(*cluster), driver_.GetEmptyCluster(*cluster), {}, {}});
+  pages_.emplace_back(driver_.SectorOf(*cluster), driver_.GetEmptyCluster(*cluster));
   driver_.KeepOrder();  // nobody may find there what was in it before
   driver_.TakeCluster(*cluster);
   if (!driver_.table().AreTogether(*cluster, last_cluster_)) driver_.KeepOrder();

@@ -29,7 +29,7 @@ class DirectoryEntries {
 
   // An entry's bytes, valid as long as this object.
   uint8_t* operator[](uint32_t index) {
-    return pages_[index / page_entries_].data() + index % page_entries_ * fat::kEntrySize;
+    return pages_[index / page_entries_].entries + index % page_entries_ * fat::kEntrySize;
   }
   uint32_t count() const { return page_entries_ * static_cast<uint32_t>(pages_.size()); }
   uint64_t PositionOnVolume(uint32_t index) const;  // in bytes
@@ -88,14 +88,20 @@ class DirectoryEntries {
  private:
   // A cluster, or the whole fixed root.
   struct Page {
+    Page(uint64_t first, BlockRef whole)
+        : first_sector(first), block(std::move(whole)), entries(block.bytes().data()) {}
+    Page(uint64_t first, std::vector<uint8_t> bytes)
+        : first_sector(first), readable(std::move(bytes)), entries(readable.data()) {}
+    Page(Page&&) = default;  // a copy's entries would be those of the first one
+    Page& operator=(Page&&) = default;
+
     uint64_t first_sector;
     BlockRef block;
     // In place of a block that cannot be read whole, and why it cannot.
     std::vector<uint8_t> readable;
     Common::Error damage;
     uint32_t first_missing = 0;  // entry
-
-    uint8_t* data() { return block ? block.bytes().data() : readable.data(); }
+    uint8_t* entries;            // of either
   };
 
   void Load();
