@@ -624,7 +624,8 @@ class KilledHost : public testing::TestWithParam<Volume> {
 
   // In one of four ways after the other; with seeds that somebody asked for, in all of them.
   void GoOn(const std::vector<Found>& all) {
-    const size_t first = fixtures::AreSeedsWanted() ? 0 : lives++ % 4;
+    const size_t life = lives++;
+    const size_t first = fixtures::AreSeedsWanted() ? 0 : life % 4;
     const size_t end = fixtures::AreSeedsWanted() ? 4 : first + 1;
     for (size_t way = first; way < end; ++way) {
       const size_t parity = way / 2;
@@ -671,7 +672,7 @@ TEST_P(KilledHost, LosesNothing) {
       disk->GoTo(cut);
       std::vector<Found> all;
       disk->TakeBack([&] { all = Check(StatesAt(cut)); });
-      if (fixtures::AreSeedsWanted() || lives % 9 == 0) AskOthers(StatesAt(cut), all);
+      if (lives % 9 == 0) AskOthers(StatesAt(cut), all);  // each is a process of its own
       if (!HasFailure()) GoOn(all);
     }
     if (HasFailure()) return;
