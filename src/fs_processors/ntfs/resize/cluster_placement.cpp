@@ -205,9 +205,9 @@ BitRun ClusterPlacement::NextGap(uint64_t most) {
     return gap;
   }
   while (first_free_ < used_.count()) {
-    const BitRun taken = used_.FindSetRun(first_free_);
+    const BitRun taken = used_.FindSetRun(first_free_, first_free_ + most);
     if (taken.from > first_free_) {
-      const BitRun gap{first_free_, std::min(taken.from, first_free_ + most)};
+      const BitRun gap{first_free_, taken.from};
       first_free_ = gap.to;
       return gap;
     }
