@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "fs_processors/errors.h"
-#include "kernel/rounding.h"
+#include "fs_processors/ntfs/resize/reading_order.h"
 
 namespace resizer {
 
@@ -24,18 +24,24 @@ ClusterPlacement::ClusterPlacement(const ClusterDemand& demand, const FSProcesso
   }
   std::vector<size_t> order(placed_.size());
   std::iota(order.begin(), order.end(), size_t{0});
-  // Data that moves within a drive keeps its order there, so that little stands in its own way.
-  if (by_files && source.Overlaps(target)) {
-    const std::vector<uint64_t> sources = LowestSources();
-    std::ranges::stable_sort(order, {}, [&](size_t i) { return sources[i]; });
-  }
   ntfs::RunList left_free;
   if (way == Way::kWhereRead) {
     left_free = Allocate(together);
-    read_ = FindReadClusters(order);
+    const ReadingOrder reading(demand, source_, target_, placed_, used_);
+    order = reading.blocks();
+    read_.assign(reading.clusters().rbegin(), reading.clusters().rend());
+  } else if (by_files && source.Overlaps(target)) {
+    // Data that moves within a drive keeps its order there, so that little stands in its own way.
+    const std::vector<uint64_t> sources = LowestSources();
+    std::ranges::stable_sort(order, {}, [&](size_t i) { return sources[i]; });
   }
   for (const size_t i : order) {
-    if (!placed_[i]) PlaceInGaps({i, 0, demand_.blocks()[i].clusters});
+    const Part whole{i, 0, demand_.blocks()[i].clusters};
+    if (const auto found = group_places_.find(i); found != group_places_.end()) {
+      Put(whole, found->second);
+    } else if (!placed_[i]) {
+      PlaceInGaps(whole);
+    }
   }
   read_.clear();
   Release(left_free);
@@ -79,9 +85,10 @@ void ClusterPlacement::Put(const Part& part, uint64_t target) {
 void ClusterPlacement::PutGroup(const ClusterDemand::Group& group, uint64_t target) {
   for (size_t i = group.first; i < group.end; ++i) {
     const uint64_t clusters = demand_.blocks()[i].clusters;
-    Put({i, 0, clusters}, target);
-    target += clusters;
+    used_.SetRange(target, target + clusters, true);
+    group_places_[i] = target;
     placed_[i] = true;
+    target += clusters;
   }
 }
 
@@ -149,40 +156,6 @@ void ClusterPlacement::KeepBlock(size_t i) {
     done += free + taken.length();
   }
   leave(done, clusters);
-}
-
-// The target's free clusters by the last block in the order whose data lies there, the latest
-// first. Those without any come last.
-std::vector<BitRun> ClusterPlacement::FindReadClusters(const std::vector<size_t>& order) const {
-  const uint64_t cluster_sectors = uint64_t{ratio_.target} * ratio_.unit_sectors;
-  const uint64_t target_end = target_.start_sector + used_.count() * cluster_sectors;
-  const auto within_target = [&](uint64_t sector) {
-    return std::clamp(sector, target_.start_sector, target_end) - target_.start_sector;
-  };
-  std::vector<BitRun> read;
-  Bitmap found = used_;
-  const auto take = [&](uint64_t from, uint64_t to) {
-    const auto first = read.size();
-    for (uint64_t position = from; position < to;) {
-      const BitRun taken = found.FindSetRun(position, to);
-      if (taken.from > position) read.push_back({position, taken.from});
-      position = taken.to;
-    }
-    std::reverse(read.begin() + first, read.end());
-    found.SetRange(from, to, true);
-  };
-  for (auto i = order.rbegin(); i != order.rend(); ++i) {
-    const ClusterBlock& block = demand_.blocks()[*i];
-    for (size_t k = block.first_run; k < block.first_run + block.run_count; ++k) {
-      const UnitRun& run = demand_.runs()[k];
-      if (demand_.IsFurther(run.source)) continue;
-      const uint64_t sector = source_.start_sector + run.source * ratio_.unit_sectors;
-      take(within_target(sector) / cluster_sectors,
-           DivideUp(within_target(sector + run.length * ratio_.unit_sectors), cluster_sectors));
-    }
-  }
-  take(0, used_.count());
-  return read;
 }
 
 // The first gap of free clusters that is long enough; empty when there is none.

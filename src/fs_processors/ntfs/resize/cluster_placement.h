@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "fs_processors/fs_processor.h"
@@ -48,7 +49,6 @@ class ClusterPlacement {
   void PutGroup(const ClusterDemand::Group& group, uint64_t target);
   void PlaceInGaps(const Part& part);
   void Put(const Part& part, uint64_t target);
-  std::vector<BitRun> FindReadClusters(const std::vector<size_t>& order) const;
   BitRun FindGap(uint64_t clusters) const;
   BitRun NextGap(uint64_t most);
 
@@ -57,10 +57,11 @@ class ClusterPlacement {
   const PartitionInfo& source_;
   const PartitionInfo& target_;
   Bitmap used_;
-  uint64_t first_free_ = 0;      // nothing is free before it
-  std::vector<BitRun> read_;     // free clusters to take before others, the first one last
-  std::vector<bool> placed_;     // blocks
-  std::vector<Part> left_over_;  // of blocks that stay in place only in part
+  uint64_t first_free_ = 0;   // nothing is free before it
+  std::vector<BitRun> read_;  // free clusters to take before others, the first one last
+  std::vector<bool> placed_;  // blocks
+  std::map<size_t, uint64_t> group_places_;  // of blocks in groups, until it is their turn
+  std::vector<Part> left_over_;              // of blocks that stay in place only in part
   std::vector<UnitRun> runs_;
   std::vector<UnitRun> moves_;
   ClusterMap map_;

@@ -11,13 +11,11 @@
 namespace resizer {
 
 DataMover::DataMover(FSProcessor& source, FSProcessor& target, const ClusterRatio& ratio,
-                     std::vector<UnitRun> runs, uint64_t most_held_bytes)
-    : source_(source),
-      target_(target),
-      ratio_(ratio),
-      most_held_bytes_(most_held_bytes),
-      runs_(std::move(runs)) {
-  std::ranges::sort(runs_, {}, &UnitRun::target);
+                     const std::vector<UnitRun>& runs, uint64_t most_held_bytes)
+    : source_(source), target_(target), ratio_(ratio), most_held_bytes_(most_held_bytes) {
+  runs_.reserve(runs.size());
+  for (const UnitRun& run : runs) runs_.push_back({run, runs_.size()});
+  std::ranges::sort(runs_, {}, &GivenRun::target);
   CutIntoPieces(/*join_runs=*/true);
   if (source_.Overlaps(target_)) Schedule();
 }
@@ -109,15 +107,12 @@ void DataMover::Schedule() {
   if (ScheduleInOrder(origins, order)) return;
 
   // Neighbours that come from all over the drive wait for too much: each goes alone, in the order
-  // in which the data lies now.
+  // in which the runs were given.
   CutIntoPieces(/*join_runs=*/false);
   origins = FindOrigins();
-  order.clear();
-  std::vector<bool> has_turn(pieces_.size());
-  for (const Origin& origin : origins) {
-    if (!has_turn[origin.piece]) order.push_back(origin.piece);
-    has_turn[origin.piece] = true;
-  }
+  order.resize(pieces_.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  std::ranges::stable_sort(order, {}, [&](size_t i) { return runs_[pieces_[i].first_run].turn; });
   if (!ScheduleInOrder(origins, order)) throw FullCopyingRequired(Here());
 }
 

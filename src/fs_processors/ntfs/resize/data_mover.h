@@ -18,14 +18,18 @@ class DataMover {
   static constexpr uint64_t kMostHeldBytes = 256 << 20;
 
   // Every unit of a target cluster that some run goes to is written; those without a source become
-  // zeros. FullCopyingRequired: more than `most_held_bytes` would have to be held in memory.
+  // zeros. Where source and target overlap, `runs` come in an order in which little stands in their
+  // way. FullCopyingRequired: more than `most_held_bytes` would have to be held in memory.
   DataMover(FSProcessor& source, FSProcessor& target, const ClusterRatio& ratio,
-            std::vector<UnitRun> runs, uint64_t most_held_bytes = kMostHeldBytes);
+            const std::vector<UnitRun>& runs, uint64_t most_held_bytes = kMostHeldBytes);
 
   uint64_t sectors_to_write() const;
   void Run();
 
  private:
+  struct GivenRun : UnitRun {
+    size_t turn = 0;
+  };
   // Neighbouring units of the target, whole clusters.
   struct Piece {
     uint64_t first = 0;
@@ -61,7 +65,7 @@ class DataMover {
   FSProcessor& target_;
   const ClusterRatio ratio_;
   const uint64_t most_held_bytes_;
-  std::vector<UnitRun> runs_;  // by target
+  std::vector<GivenRun> runs_;  // by target
   std::vector<Piece> pieces_;
   std::vector<Step> steps_;  // empty: the pieces in their order
 };
