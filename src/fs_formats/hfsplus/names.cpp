@@ -167,7 +167,9 @@ std::strong_ordering CompareUnits(const StoredUnits& a, const StoredUnits& b) {
 }
 
 std::strong_ordering CompareFolded(const StoredUnits& a, const StoredUnits& b) {
-  for (size_t i = 0, j = 0;;) {
+  size_t same = 0;
+  while (same < std::min(a.length(), b.length()) && a[same] == b[same]) ++same;
+  for (size_t i = same, j = same;;) {
     const char16_t left = NextFolded(a, i), right = NextFolded(b, j);
     if (left != right || left == 0) return left <=> right;
   }
