@@ -142,7 +142,9 @@ BTree::Cursor BTree::Seek(KeyView key) {
   try {
     Path path = FindPath(key);
     if (path.empty()) return Cursor(*this, 0, EmptyLeaf(), 0);
-    return Cursor(*this, path.back().number, std::move(path.back().node), path.back().index);
+    if (StandsOn(path, key) || LeadsRight(path)) {
+      return Cursor(*this, path.back().number, std::move(path.back().node), path.back().index);
+    }
   } catch (const Common::Error& error) {
     if (!IsDamage(error) || LeadsToLeaf(key)) throw;
   }
@@ -151,6 +153,18 @@ BTree::Cursor BTree::Seek(KeyView key) {
   Cursor record(*this, first, LoadNode(first, 1), 0);
   while (!record.AtEnd() && order_.compare(record.key(), key) < 0) record.Next();
   return record;
+}
+
+// Whether each node begins with the key that the one above has for it.
+bool BTree::LeadsRight(const Path& path) const {
+  for (size_t i = 1; i < path.size(); ++i) {
+    const Step &above = path[i - 1], &step = path[i];
+    if (step.node->record_count() == 0 ||
+        order_.compare(KeyOf(above.node->record(above.index)), KeyOf(step.node->record(0))) != 0) {
+      return false;
+    }
+  }
+  return true;
 }
 
 // Whether the nodes above it are sound.
@@ -238,15 +252,11 @@ void BTree::RemoveReplaced(KeyView key) {
 }
 
 void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
+  RequireSoundPath(path);
   ++generation_;
   while (!path.empty()) {
     Step step = std::move(path.back());
     path.pop_back();
-    // What leads here must come from the node above, or other nodes would lose their way.
-    RequireSound(
-        path.empty() || ChildOf(path.back().node->record(path.back().index)) == step.number,
-        Here());
-
     const BTreeNode& old = *step.node;
     std::vector<Record> records;
     for (size_t i = 0; i < step.index; ++i) records.push_back(old.record(i));
@@ -255,7 +265,6 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
       records.push_back(old.record(i));
     }
 
-    RequireOrder(step.number, records);
     std::vector<Bytes> children;  // what the node above is to say instead of this one
     if (records.empty()) {
       Unlink(step);
@@ -275,14 +284,34 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
   ShortenRoot();
 }
 
-// In a damaged node, a search would no longer find some of the records that move.
-void BTree::RequireOrder(uint32_t number, std::span<const Record> records) {
-  if (ordered_.contains(number)) return;
-  const auto comes_before = [&](Record a, Record b) {
-    return order_.compare(KeyOf(a), KeyOf(b)) < 0;
-  };
-  RequireSound(std::ranges::is_sorted(records, comes_before), Here());
-  ordered_.insert(number);
+// A search that damage leads astray would change the wrong leaf, and others would no longer find
+// what is there.
+void BTree::RequireSoundPath(const Path& path) {
+  RequireSound(LeadsRight(path), Here());
+  if (ordered_.contains(path.back().number)) return;
+  KeyView behind;  // with which the next node has to begin
+  for (const Step& step : path) {
+    const BTreeNode& node = *step.node;
+    const size_t count = node.record_count();
+    if (!ordered_.contains(step.number)) {
+      for (size_t i = 0; i < count; ++i) {
+        const KeyView next = i + 1 < count ? KeyOf(node.record(i + 1)) : behind;
+        RequireSound(next.empty() || order_.compare(KeyOf(node.record(i)), next) <= 0, Here());
+      }
+      if (behind.empty()) {
+        RequireSound(node.next() == 0, Here());
+      } else {
+        const NodePointer next = LoadNode(node.next(), node.height());
+        RequireSound(
+            next->record_count() > 0 && order_.compare(KeyOf(next->record(0)), behind) == 0,
+            Here());
+      }
+      ordered_.insert(step.number);
+    }
+    if (node.kind() == Kind::kIndex && step.index + 1 < count) {
+      behind = KeyOf(node.record(step.index + 1));
+    }
+  }
 }
 
 // Puts records into a node and, when they do not fit, into new ones behind it. Answers the index
@@ -382,7 +411,10 @@ void BTree::Unlink(const Step& step) {
     node.SetPrevious(previous);
     StoreNode(next, node);
   }
-  if (height == 1 && previous == 0) file_.Set(btree_header::kFirstLeaf, next);
+  if (height == 1 && previous == 0) {
+    RequireSound(file_.Get(btree_header::kFirstLeaf) == step.number, Here());
+    file_.Set(btree_header::kFirstLeaf, next);
+  }
   if (height == 1 && next == 0) file_.Set(btree_header::kLastLeaf, previous);
 }
 

@@ -89,13 +89,14 @@ class BTree {
   // Within a node, the first record that does not come before `key`.
   size_t LowerBound(const BTreeNode& node, KeyView key) const;
   Path FindPath(KeyView key, size_t lowest = 1);  // to a node of this height
+  bool LeadsRight(const Path& path) const;
   bool LeadsToLeaf(KeyView key);
   bool StandsOn(const Path& path, KeyView key) const;
 
   // Replaces `erased` records at the end of a path by others, and does in the nodes above what
   // follows from it.
   void Splice(Path path, size_t erased, std::vector<Bytes> inserted);
-  void RequireOrder(uint32_t number, std::span<const Record> records);
+  void RequireSoundPath(const Path& path);
   std::vector<Bytes> StoreRecords(const Step& step, std::span<const Record> records,
                                   bool grows_at_end);
   void MakeRoot(std::vector<Bytes> children);

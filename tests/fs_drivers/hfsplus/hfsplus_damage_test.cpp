@@ -270,6 +270,58 @@ TEST(HfsPlusDamage, OfTheBitmapGivesNoFileAway) {
   }
 }
 
+// Whoever makes files where one field above the catalog's leaves is wrong is refused or does it
+// without harm.
+TEST(HfsPlusDamage, OfTheCatalogLetsNoChangeHideOlderFiles) {
+  constexpr size_t kNode = 1024, kMap = 248;
+  fixtures::HfsPlusVolume volume(1 << 20, "--block 512 --node 1024");
+  {
+    const auto driver = volume.Mount();
+    for (int i = 0; i < 80; i += 2) driver->GetDirectoryObject(0)->CreateFile(Name(i));
+  }
+  const Bytes sound = volume.disk().Read(0, 2048);
+  const size_t catalog = hfsplus::LoadBe<uint32_t>(&sound[1024 + 272 + 16]) * 512;
+
+  const auto find_files = [&] {
+    const auto driver = volume.Mount();
+    std::vector<int> found;
+    for (int i = 0; i < 80; i += 2) {
+      const auto open = [&] { driver->GetDirectoryObject(0)->OpenFileByName(Name(i)); };
+      if (fixtures::CodeOf(open) == 0) found.push_back(i);
+    }
+    return found;
+  };
+  const auto damage = [&](const char* what, auto change) {
+    SCOPED_TRACE(what);
+    Bytes damaged = sound;
+    change(&damaged[catalog]);
+    volume.disk().Write(0, damaged);
+    const std::vector<int> before = find_files();
+    {
+      const auto driver = volume.Mount();
+      for (int i = 1; i < 80; i += 2) {
+        Try([&] { driver->GetDirectoryObject(0)->CreateFile(Name(i)); });
+      }
+    }
+    EXPECT_TRUE(std::ranges::includes(find_files(), before));
+  };
+
+  int index_nodes = 0;
+  for (size_t i = 1; sound[catalog + kMap + i / 8] & 0x80 >> i % 8; ++i) {
+    SCOPED_TRACE(i);
+    const size_t place = i * kNode;
+    const hfsplus::BTreeNode node(Bytes(&sound[catalog + place], &sound[catalog + place + kNode]));
+    if (node.kind() != hfsplus::BTreeNode::Kind::kIndex) continue;
+    ++index_nodes;
+    const auto last = node.record(node.record_count() - 1);
+    const size_t record = place + (last.data() - node.bytes().data());
+    damage("short", [&](uint8_t* tree) { --tree[place + 11]; });
+    damage("key", [&](uint8_t* tree) { tree[record + 9] ^= 1; });
+    damage("child", [&](uint8_t* tree) { tree[record + last.size() - 1] ^= 1; });
+  }
+  EXPECT_GT(index_nodes, 3);
+}
+
 // A lock says nothing about the volume's state.
 TEST(HfsPlusDamage, ADamagedFileOfALockedVolumeIsNotShortened) {
   fixtures::HfsPlusVolume volume(kSize);
