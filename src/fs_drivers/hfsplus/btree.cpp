@@ -36,15 +36,12 @@ BTree::Bytes MakeIndexRecord(KeyView first_key, uint32_t child) {
 }  // namespace
 
 // A leaf or an index node.
-BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
+BTree::NodePointer BTree::LoadNode(uint32_t number) {
   const auto cached = nodes_.find(number);
-  if (cached != nodes_.end()) {
-    RequireSound(cached->second->height() == height, Here());
-    return cached->second;
-  }
+  if (cached != nodes_.end()) return cached->second;
   BTreeNode node = file_.ReadNode(number);
-  const Kind kind = height == 1 ? Kind::kLeaf : Kind::kIndex;
-  RequireSound(number != 0 && node.kind() == kind && node.height() == height, Here());
+  const Kind kind = node.height() == 1 ? Kind::kLeaf : Kind::kIndex;
+  RequireSound(node.height() > 0 && node.kind() == kind, Here());
   const size_t least_data = kind == Kind::kIndex ? kChildSize : 0;
   for (size_t i = 0; i < node.record_count(); ++i) {
     const Record record = node.record(i);
@@ -56,6 +53,12 @@ BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
   return nodes_[number] = std::make_shared<const BTreeNode>(std::move(node));
 }
 
+BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
+  NodePointer node = LoadNode(number);
+  RequireSound(node->height() == height, Here());
+  return node;
+}
+
 void BTree::StoreNode(uint32_t number, const BTreeNode& node) {
   nodes_.erase(number);
   file_.StoreNode(number, node);
@@ -63,6 +66,7 @@ void BTree::StoreNode(uint32_t number, const BTreeNode& node) {
 
 void BTree::Undo() {
   nodes_.clear();
+  split_.clear();
   ++generation_;
 }
 
@@ -204,7 +208,7 @@ void BTree::Insert(KeyView key, Data data) {
                                 2 * BTreeNode::Cost(MakeIndexRecord(key, 0).size()));
   if (least > BTreeNode::Capacity(file_.node_size())) Fail(Here(), file_errors::kNotSupported);
   if (path.empty()) {
-    const uint32_t leaf = file_.AllocateNode();
+    const uint32_t leaf = AllocateNode();
     path.push_back({leaf, EmptyLeaf(), 0});
     file_.Set(btree_header::kRoot, leaf);
     file_.Set(btree_header::kFirstLeaf, leaf);
@@ -276,11 +280,16 @@ void BTree::Splice(Path path, size_t erased, std::vector<Bytes> inserted) {
           old.record_count() > 0 && std::ranges::equal(KeyOf(old.record(0)), KeyOf(records[0]));
       if (children.size() == 1 && (path.empty() || same_first_key)) break;
     }
-    if (path.empty()) return MakeRoot(std::move(children));
+    if (path.empty()) {
+      MakeRoot(std::move(children));
+      break;
+    }
     if (children.size() > 1) file_.SetTurn(path.back().number, StagedBlocks::kLeading);
     erased = 1;
     inserted = std::move(children);
   }
+  for (const auto& [number, node] : split_) StoreNode(number, node);
+  split_.clear();
   ShortenRoot();
 }
 
@@ -342,9 +351,9 @@ std::vector<BTree::Bytes> BTree::StoreRecords(const Step& step, std::span<const 
     records = records.subspan(count);
     if (records.empty()) break;
 
-    const uint32_t next = file_.AllocateNode();
+    const uint32_t next = AllocateNode();
     node.SetNext(next);
-    StoreNode(number, node);
+    split_.emplace_back(number, node);
     node.SetPrevious(number);
     node.SetNext(behind);
     number = next;
@@ -372,16 +381,16 @@ void BTree::MakeRoot(std::vector<Bytes> children) {
     return;
   }
   // Long keys may take more than one node, which need a root in their turn.
+  auto height = static_cast<uint8_t>(file_.Get(btree_header::kDepth));
   while (children.size() > 1) {
-    const auto height = static_cast<uint8_t>(file_.Get(btree_header::kDepth) + 1);
-    RequireSound(height <= TreeFile::kDeepest, Here());
-    const Step root{file_.AllocateNode(),
+    RequireSound(++height <= TreeFile::kDeepest, Here());
+    const Step root{AllocateNode(),
                     std::make_shared<const BTreeNode>(file_.node_size(), Kind::kIndex, height), 0};
-    file_.Set(btree_header::kRoot, root.number);
-    file_.Set(btree_header::kDepth, uint16_t{height});
     const std::vector<Record> records(children.begin(), children.end());
     children = StoreRecords(root, records, /*grows_at_end=*/false);
   }
+  file_.Set(btree_header::kRoot, ChildOf(children[0]));
+  file_.Set(btree_header::kDepth, uint16_t{height});
 }
 
 // A root with one child is none.
@@ -416,6 +425,24 @@ void BTree::Unlink(const Step& step) {
     file_.Set(btree_header::kFirstLeaf, next);
   }
   if (height == 1 && next == 0) file_.Set(btree_header::kLastLeaf, previous);
+}
+
+uint32_t BTree::AllocateNode() {
+  return file_.AllocateNode([&](uint32_t number) { return IsInUse(number); });
+}
+
+// Others may leave in a free node what it held before, but no search comes to that.
+bool BTree::IsInUse(uint32_t number) {
+  NodePointer node;
+  try {
+    node = LoadNode(number);
+  } catch (const Common::Error& error) {
+    if (!IsDamage(error)) throw;
+    return false;
+  }
+  if (node->record_count() == 0) return false;
+  const Path path = FindPath(KeyOf(node->record(0)), node->height());
+  return !path.empty() && path.back().number == number;
 }
 
 void BTree::FreeNode(uint32_t number) {

@@ -82,6 +82,7 @@ class BTree {
   };
   using Path = std::vector<Step>;  // from the root to a leaf
 
+  NodePointer LoadNode(uint32_t number);
   NodePointer LoadNode(uint32_t number, uint8_t height);
   void StoreNode(uint32_t number, const BTreeNode& node);
 
@@ -103,6 +104,8 @@ class BTree {
   void ShortenRoot();
   void Unlink(const Step& step);
 
+  uint32_t AllocateNode();
+  bool IsInUse(uint32_t number);
   void FreeNode(uint32_t number);
 
   TreeFile file_;
@@ -110,6 +113,8 @@ class BTree {
   uint64_t generation_ = 0;
   std::map<uint32_t, NodePointer> nodes_;  // some that were read and found sound
   std::set<uint32_t> ordered_;             // nodes whose records were found in their order
+  // Nodes that gave records to others, to be stored when these can be found.
+  std::vector<std::pair<uint32_t, BTreeNode>> split_;
 };
 
 }  // namespace hfsplus

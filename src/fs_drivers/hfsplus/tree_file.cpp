@@ -70,7 +70,7 @@ bool TreeFile::VisitMaps(Visit visit) {
   }
 }
 
-uint32_t TreeFile::AllocateNode() {
+uint32_t TreeFile::AllocateNode(const std::function<bool(uint32_t node)>& is_in_use) {
   for (;;) {
     uint32_t found = 0, last_map_node = 0;
     uint64_t covered = 0;
@@ -90,7 +90,8 @@ uint32_t TreeFile::AllocateNode() {
       return true;
     });
     if (has_free) {
-      RequireSound(found != 0, Here());  // the header is never free
+      const bool is_map = VisitMaps([&](const Map& map) { return map.node == found; });
+      if (is_map || is_in_use(found)) continue;
       CountFreeNodes(-1);
       SetTurn(found, StagedBlocks::kNew);
       SetTurn(0, StagedBlocks::kRoot);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -51,8 +52,8 @@ class TreeFile {
     file_.SetTurn(uint64_t{number} * node_size_, node_size_, turn);
   }
 
-  // The file grows when it has no free node.
-  uint32_t AllocateNode();
+  // The file grows when it has no free node. Where its map is wrong, it learns what `is_in_use`.
+  uint32_t AllocateNode(const std::function<bool(uint32_t node)>& is_in_use);
   void FreeNode(uint32_t number);
 
  private:

@@ -270,8 +270,8 @@ TEST(HfsPlusDamage, OfTheBitmapGivesNoFileAway) {
   }
 }
 
-// Whoever makes files where one field above the catalog's leaves is wrong is refused or does it
-// without harm.
+// Whoever makes files where one field above the catalog's leaves is wrong, or the map of its nodes,
+// is refused or does it without harm.
 TEST(HfsPlusDamage, OfTheCatalogLetsNoChangeHideOlderFiles) {
   constexpr size_t kNode = 1024, kMap = 248;
   fixtures::HfsPlusVolume volume(1 << 20, "--block 512 --node 1024");
@@ -309,6 +309,7 @@ TEST(HfsPlusDamage, OfTheCatalogLetsNoChangeHideOlderFiles) {
   int index_nodes = 0;
   for (size_t i = 1; sound[catalog + kMap + i / 8] & 0x80 >> i % 8; ++i) {
     SCOPED_TRACE(i);
+    damage("free", [&](uint8_t* tree) { tree[kMap + i / 8] &= ~(0x80 >> i % 8); });
     const size_t place = i * kNode;
     const hfsplus::BTreeNode node(Bytes(&sound[catalog + place], &sound[catalog + place + kNode]));
     if (node.kind() != hfsplus::BTreeNode::Kind::kIndex) continue;
@@ -320,6 +321,8 @@ TEST(HfsPlusDamage, OfTheCatalogLetsNoChangeHideOlderFiles) {
     damage("child", [&](uint8_t* tree) { tree[record + last.size() - 1] ^= 1; });
   }
   EXPECT_GT(index_nodes, 3);
+  damage("all free", [&](uint8_t* tree) { std::fill_n(&tree[kMap], kNode / 8, uint8_t{0}); });
+  volume.Check();
 }
 
 // A lock says nothing about the volume's state.
