@@ -216,6 +216,8 @@ void Index::FreeLostRecords() {
   } catch (const Common::Error&) {  // nobody can tell of a damaged one
     return;
   }
+  if (lost.empty()) return;
+  driver_.ForgetChangeOfFolder(file_.number());  // this one may be undone
   for (const uint64_t vcn : lost) FreeRecord(vcn);
 }
 
@@ -371,6 +373,7 @@ Bytes Index::Split(const Node& node, const Bytes& entry, uint64_t& upper) {
 // --- Leaving ------------------------------------------------------------------------------------
 
 void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
+  FreeLostRecords();
   Node node = entry.path_.back();
   if (At(node).key().size() != key.size()) {
     Fail(Here(), file_errors::kFileCorrupted);

@@ -116,6 +116,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void NoteIndexChange() { ++index_changes_; }
   // Answers whether it is the first one since the volume was mounted.
   bool NoteChangeOfFolder(uint64_t number) { return changed_folders_.insert(number).second; }
+  // The next one counts as the first again.
+  void ForgetChangeOfFolder(uint64_t number) { changed_folders_.erase(number); }
 
  private:
   void PrepareChange() override;

@@ -227,7 +227,8 @@ TEST_F(NtfsDyingDevice, AFolderSplits) {
 }
 
 // Other systems list what is in all records of an index, also when the tree does not lead there.
-// The host is killed while one splits; the next one to mount the volume deletes a file.
+// The host is killed while one splits; the next one to mount the volume fails to add a name, and then
+// deletes files.
 TEST_F(NtfsDyingDevice, OthersListOnlyWhatIsInAFolder) {
   Make(kSize);
   CreateFolder(u"folder");
@@ -255,6 +256,8 @@ TEST_F(NtfsDyingDevice, OthersListOnlyWhatIsInAFolder) {
     const auto before = list();
     for (int i = 0; i < 120; ++i) EXPECT_TRUE(before.contains(WideToUtf8(Long(i, 100)))) << i;
     Mount();
+    root().hard_link(name(0), name(1));
+    EXPECT_EQ(TakeError(), file_errors::kAlreadyExists.code);
     for (int i = 100; i < 150; i += 10) root().delete_file(name(i));
     std::multiset<std::string> left;
     {
