@@ -103,6 +103,11 @@ Index::Index(NTFSDriver& driver, BaseFileRecord& file, std::u16string_view name,
   shape_.record_vcns = RecordVcns(shape_.record_size, driver.ClusterSize());
 }
 
+// Of a record, in the attribute that holds them.
+uint64_t Index::OffsetOf(uint64_t vcn) const {
+  return vcn / shape_.record_vcns * shape_.record_size;
+}
+
 Index::Node Index::Read(uint64_t vcn) {
   Node node{vcn, {}, 0};
   if (vcn == kRoot) {
@@ -114,9 +119,8 @@ Index::Node Index::Read(uint64_t vcn) {
     if (vcn % shape_.record_vcns != 0 || vcn / shape_.record_vcns >= RecordCount()) {
       Fail(Here(), file_errors::kFileCorrupted);
     }
-    const uint64_t offset = vcn / shape_.record_vcns * shape_.record_size;
     if (file_.Require(AttributeType::kIndexAllocation, name_)
-            .Read(record.data(), offset, record.size()) < record.size()) {
+            .Read(record.data(), OffsetOf(vcn), record.size()) < record.size()) {
       Fail(Here(), file_errors::kReadFailed);
     }
     RequireSound(UnprotectIndexRecord(record, vcn), Here());

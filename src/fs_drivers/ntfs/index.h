@@ -6,7 +6,7 @@
 //
 // An entry that moves to another node is there before it leaves the old one. When the device dies
 // in between, who reads sees it once, and the next change of the old node takes it out. A node that
-// is split is replaced by two new ones.
+// is split is replaced by two new ones, and one that no single write can store by another.
 //
 // Nothing of it is kept in memory between calls but by cursors, which hold copies of the nodes that
 // lead to their entry. A cursor must not be used after its index was changed.
@@ -107,7 +107,10 @@ class Index {
   uint64_t RecordCount();
   IndexCursor Descend(std::span<const uint8_t> key);
 
+  uint64_t OffsetOf(uint64_t vcn) const;
+  bool MakeWhole(const Node& node);
   void Store(const Node& node);
+  Path StoreLast(Path path);
   void StoreRoot(const Bytes& node);
   std::vector<Node> NewNodes(const std::vector<Bytes>& lists);
   void FreeRecord(uint64_t vcn);

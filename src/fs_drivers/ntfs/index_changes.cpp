@@ -1,6 +1,7 @@
 // How entries come into an index and leave it.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/allocation_bitmap.h"
@@ -128,12 +129,40 @@ void Index::Create(NTFSDriver& driver, BaseFileRecord& file) {
 
 // --- Nodes --------------------------------------------------------------------------------------
 
+// Whether one write stores it. A record in pieces moves for that, if it can.
+bool Index::MakeWhole(const Node& node) {
+  return node.vcn == kRoot || file_.Require(AttributeType::kIndexAllocation, name_)
+                                  .KeepRecordsWhole(OffsetOf(node.vcn), shape_.record_size);
+}
+
+// Stores the last node of `path`, the only one that was changed. One whose record lies in pieces is
+// replaced by a new one, to which the node above then leads. Answers the path as it now is.
+Index::Path Index::StoreLast(Path path) {
+  Node last = std::move(path.back());
+  path.pop_back();
+  if (MakeWhole(last)) {
+    Store(last);
+  } else {
+    driver_.KeepOrderOfMoved();
+    const uint64_t old = std::exchange(last.vcn, NewNodes({EntriesOf(last.bytes)})[0].vcn);
+    At(path.back()).set_child(last.vcn);
+    driver_.KeepOrder();
+    path = StoreLast(std::move(path));
+    Settle();
+    FreeRecord(old);
+    Settle();  // the next new node may lie there
+  }
+  path.push_back(std::move(last));
+  return path;
+}
+
 void Index::Store(const Node& node) {
   driver_.NoteIndexChange();
+  if (!MakeWhole(node)) Fail(Here(), file_errors::kDiskFull);
   if (node.vcn == kRoot) return StoreRoot(node.bytes);
   Bytes record(shape_.record_size);
   Stream& records = file_.Require(AttributeType::kIndexAllocation, name_);
-  const uint64_t offset = node.vcn / shape_.record_vcns * shape_.record_size;
+  const uint64_t offset = OffsetOf(node.vcn);
   if (records.Read(record.data(), offset, record.size()) < record.size() ||
       !UnprotectIndexRecord(record, node.vcn)) {
     Fail(Here(), file_errors::kFileCorrupted);
@@ -287,7 +316,7 @@ void Index::InsertAt(Path path, Bytes entry) {
       if (!replaced.empty() && !at_once) driver_.KeepOrder();
       if (node.vcn == kRoot) node.bytes.resize(Used(node.bytes) + entry.size());
       InsertInto(node.bytes, node.entry, entry);
-      Store(node);
+      StoreLast(std::move(path));
       break;
     }
     entry = Split(node, entry, upper);
@@ -374,12 +403,13 @@ Bytes Index::Split(const Node& node, const Bytes& entry, uint64_t& upper) {
 
 void Index::ReplaceKey(const IndexCursor& entry, std::span<const uint8_t> key) {
   FreeLostRecords();
-  Node node = entry.path_.back();
-  if (At(node).key().size() != key.size()) {
+  Path path = entry.path_;
+  const IndexEntry present = At(path.back());
+  if (present.key().size() != key.size()) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
-  std::ranges::copy(key, At(node).bytes() + index_entry::kKey);
-  Store(node);
+  std::ranges::copy(key, present.bytes() + index_entry::kKey);
+  StoreLast(std::move(path));
 }
 
 void Index::Remove(const IndexCursor& entry) {
@@ -388,7 +418,9 @@ void Index::Remove(const IndexCursor& entry) {
   Node& node = path.back();
   if (!At(node).has_child()) {
     Erase(node.bytes, node.entry);
-    return path.size() == 1 || HasEntries(node.bytes) ? Store(node) : ReleaseEmpty(std::move(path));
+    if (path.size() > 1 && !HasEntries(node.bytes)) return ReleaseEmpty(std::move(path));
+    StoreLast(std::move(path));
+    return;
   }
   const Bytes removed = CopyOf(At(node));
   const IndexEntry same(const_cast<uint8_t*>(removed.data()));
@@ -428,7 +460,7 @@ void Index::RemoveInner(Path path) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
   if (!HasEntries(moved.path_.back().bytes)) return ReleaseEmpty(std::move(moved.path_));
-  Store(moved.path_.back());
+  StoreLast(std::move(moved.path_));
   Settle();
 }
 
@@ -487,13 +519,16 @@ void Index::ReleaseEmpty(Path path) {
       return Settle();
     }
     InsertInto(neighbour.bytes, neighbour.entry, moved);
-    Store(neighbour);
+    const uint32_t entry = parent.entry;
+    to_neighbour = StoreLast(std::move(to_neighbour));
+    std::copy_n(to_neighbour.begin(), path.size(), path.begin());  // it may lie elsewhere now
+    parent.entry = entry;
     driver_.KeepOrder();
     // What the entry before points to is now behind it.
     if (is_last) At(parent).next().set_child(At(parent).child());
     Erase(parent.bytes, parent.entry);
   }
-  Store(parent);
+  StoreLast(std::move(path));
   Settle();
   for (const uint64_t vcn : released) FreeRecord(vcn);
 }

@@ -230,6 +230,10 @@ void NTFSDriver::FreeClusters(const RunList& runs) {
   }
 }
 
+void NTFSDriver::ReturnClusters(const RunList& runs) {
+  for (const Run& run : runs.runs()) clusters_->Free({run.lcn, run.lcn + run.length});
+}
+
 void NTFSDriver::PrepareChange() {
   PrepareToWrite();
   given_up_before_.push_back(given_up_.size());

@@ -107,6 +107,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // They can be allocated again when the outermost change is done: until then the device may still
   // lead there.
   void FreeClusters(const RunList& runs);
+  // At once: nothing has led there since they were allocated.
+  void ReturnClusters(const RunList& runs);
 
   // Makes the log forget what it would repair, before the first change.
   void PrepareToWrite();

@@ -348,7 +348,7 @@ uint64_t Stream::Write(const void* bytes, uint64_t offset, uint64_t size, Path p
 
 void Stream::WriteWithin(const uint8_t* from, uint64_t offset, uint64_t size, Path path) {
   driver_.PrepareToWrite();
-  KeepRecordsWhole(offset, size);
+  if (IsMftData() && !KeepRecordsWhole(offset, size)) Fail(Here(), file_errors::kDiskFull);
   const BaseFileRecord::Place place = *file_.Find(type_, name_);
   if (place.attribute.resident()) {
     driver_.Change([&] {

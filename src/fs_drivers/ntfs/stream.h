@@ -56,6 +56,10 @@ class Stream {
   void SetSize(uint64_t size);
   // Makes `value` the whole of it.
   void SetValue(std::span<const uint8_t> value);
+  // Of an index or the MFT. Other systems have logs, and may have laid a record into clusters that
+  // do not follow each other, where a killed host would leave half of it new: before one that is in
+  // use is written, it moves to others. False when there are none.
+  bool KeepRecordsWhole(uint64_t offset, uint64_t size);
 
   // The attribute came, went or was given another form by somebody else.
   void Forget() {
@@ -96,9 +100,8 @@ class Stream {
   void StoreRuns(std::vector<uint8_t> first, uint64_t changed_from);
   void StoreMftPieces(Attribute first, uint64_t new_from);
   bool AddPieces(Attribute first, uint64_t new_from);
-  void KeepRecordsWhole(uint64_t offset, uint64_t size);
   bool MayGetMoreRuns(uint64_t vcn);
-  void MoveRecord(uint64_t vcn, uint64_t clusters);
+  bool MoveRecord(uint64_t vcn, uint64_t clusters);
   bool MoveRecords(uint64_t from, uint64_t to, uint64_t record_clusters);
   void StorePieces(Attribute first, uint64_t changed_from);
 

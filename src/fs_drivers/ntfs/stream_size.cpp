@@ -71,6 +71,12 @@ uint64_t Stream::ResizeClusters(uint64_t size, WhenFull when_full) {
          driver_.AllocateClusters(RoundUp(clusters - old_clusters, unit), unit)) {
       runs_.Append(run.from, run.length());
     }
+    // A new record of an index may lie in pieces: nothing leads there yet.
+    if (runs_.end_vcn() < clusters && type_ == AttributeType::kIndexAllocation) {
+      for (const BitRun& run : driver_.AllocateClusters(clusters - runs_.end_vcn())) {
+        runs_.Append(run.from, run.length());
+      }
+    }
     if (runs_.end_vcn() < clusters) {
       if (when_full == WhenFull::kThrow) Fail(Here(), file_errors::kDiskFull);
       size = std::max(old_size, runs_.end_vcn() * cluster);
@@ -115,32 +121,28 @@ bool Stream::MayGetMoreRuns(uint64_t vcn) {
   return file_.HasRoomFor(*file_.Find(type_, name_, piece), 2 * kLongestRun);
 }
 
-// To be called before these bytes are written. Other systems have logs, and may have laid a record
-// into clusters that do not follow each other, where a killed host would leave half of it new: it
-// moves to others.
-void Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
+bool Stream::KeepRecordsWhole(uint64_t offset, uint64_t size) {
   const uint64_t unit = RecordClusters();
-  if (unit == 1 || First().resident()) return;
+  if (unit == 1 || First().resident()) return true;
   const uint64_t cluster = driver_.ClusterSize();
   for (uint64_t vcn = offset / cluster / unit * unit; vcn * cluster < offset + size; vcn += unit) {
     const auto run = Runs().Find(vcn);
     if (!run || run->length >= unit || !MayGetMoreRuns(vcn)) continue;
-    driver_.Change([&] { MoveRecord(vcn, unit); });
+    if (!driver_.Change([&] { return MoveRecord(vcn, unit); })) return false;
   }
+  return true;
 }
 
 // Where the pieces of the run list around it have no room for another run, all records that they
 // lead to move, into fewer runs. Not so in the MFT, which stays where the boot sector says.
-void Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
-  if (MoveRecords(vcn, vcn + clusters, clusters)) return;
+bool Stream::MoveRecord(uint64_t vcn, uint64_t clusters) {
+  if (MoveRecords(vcn, vcn + clusters, clusters)) return true;
   const std::vector<uint64_t> pieces = file_.PiecesOf(type_, name_);
   const uint64_t first = *std::prev(std::ranges::upper_bound(pieces, vcn));
   const auto next = std::ranges::lower_bound(pieces, vcn + clusters);
   const uint64_t end = next == pieces.end() ? runs_.end_vcn() : *next;
-  if (file_.number() == system_record::kMft ||
-      !MoveRecords(RoundUp(first, clusters), end / clusters * clusters, clusters)) {
-    Fail(Here(), file_errors::kDiskFull);
-  }
+  return file_.number() != system_record::kMft &&
+         MoveRecords(RoundUp(first, clusters), end / clusters * clusters, clusters);
 }
 
 // Answers whether they found new clusters and the run list has room for these.
@@ -156,7 +158,7 @@ bool Stream::MoveRecords(uint64_t from, uint64_t to, uint64_t record_clusters) {
     moved.Append(run.from, run.length());
   }
   const auto give_up = [&] {
-    driver_.FreeClusters(fresh);
+    driver_.ReturnClusters(fresh);
     return false;
   };
   if (moved.end_vcn() < to) return give_up();

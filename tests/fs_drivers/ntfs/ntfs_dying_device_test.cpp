@@ -227,8 +227,8 @@ TEST_F(NtfsDyingDevice, AFolderSplits) {
 }
 
 // Other systems list what is in all records of an index, also when the tree does not lead there.
-// The host is killed while one splits; the next one to mount the volume fails to add a name, and then
-// deletes files.
+// The host is killed while one splits; the next one to mount the volume fails to add a name, and
+// then deletes files.
 TEST_F(NtfsDyingDevice, OthersListOnlyWhatIsInAFolder) {
   Make(kSize);
   CreateFolder(u"folder");
@@ -310,27 +310,41 @@ TEST_F(NtfsDyingDevice, AFolderLiesInManyPieces) {
   }
 }
 
-// And nothing is free, so that its records cannot move: better no change than half a record.
+// And its records cannot move: nothing is free, or no two clusters that follow each other. Better
+// no change than half a record.
 TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
   constexpr int kNames = 60;
-  Make(kSize, 512);
-  for (int i = 0; i < kNames; ++i) CreateFile(Long(i));
-  SplinterRoot();
-  Write(u"the rest", kSize);
-  ASSERT_EQ(root().free_space().free, 0);
-  volume_ = nullptr;
-  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
-  const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
-  {
-    const auto folder = mount();
-    for (int i = 0; i < kNames; i += 2) folder->delete_file(Long(i));
-  }
-  for (size_t cut = 0; cut <= disk.writes(); ++cut) {
-    SCOPED_TRACE(testing::Message() << "killed after " << cut);
-    disk.GoTo(cut);
-    const auto folder = mount();
-    for (int i = 1; i < kNames; i += 2) {
-      ASSERT_TRUE(std::unique_ptr<ri_file>(folder->open_file(Long(i), true))) << i;
+  for (const int free : {0, 60}) {
+    SCOPED_TRACE(testing::Message() << free << " clusters are free");
+    Make(kSize, 512);
+    for (int i = 0; i < kNames; ++i) CreateFile(Long(i));
+    CreateFolder(u"folder");
+    CreateFile(u"folder\\stays");
+    CreateFile(u"folder\\goes");
+    AppendInTurn(u"folder\\stays", u"folder\\goes", free);
+    SplinterRoot();
+    Write(u"the rest", kSize);
+    root().delete_file(u"folder\\goes");
+    ASSERT_EQ(root().free_space().free, 512 * free);
+    volume_ = nullptr;
+    fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+    const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
+    {
+      const auto folder = mount();
+      for (int i = 0; i < kNames; i += 2) {
+        folder->delete_file(Long(i));
+        EXPECT_TRUE(!folder->take_error() || free == 0) << i;
+      }
+    }
+    fixtures::RecordingDisk(image_->path()).Write(0, {disk.bytes().begin(), disk.bytes().end()});
+    ExpectSound();
+    for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+      SCOPED_TRACE(testing::Message() << "killed after " << cut);
+      disk.GoTo(cut);
+      const auto folder = mount();
+      for (int i = 1; i < kNames; i += 2) {
+        ASSERT_TRUE(std::unique_ptr<ri_file>(folder->open_file(Long(i), true))) << i;
+      }
     }
   }
 }
