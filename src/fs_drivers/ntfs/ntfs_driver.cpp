@@ -170,6 +170,13 @@ std::shared_ptr<BaseFileRecord> NTFSDriver::GetFileRecord(uint64_t reference) {
   return record;
 }
 
+bool NTFSDriver::IsGone(uint64_t reference) {
+  const uint64_t number = RecordNumber(reference);
+  std::vector<uint8_t> bytes = mft().Read(number);
+  const FileRecord record(bytes);
+  return !record.in_use() || MakeReference(number, record.sequence()) != reference;
+}
+
 std::shared_ptr<NTFSFile> NTFSDriver::OpenFile(uint64_t reference) {
   std::shared_ptr<BaseFileRecord> record = GetFileRecord(reference);
   return files_.Get(record->number(), [&] { return std::make_shared<NTFSFile>(*this, record); });

@@ -81,6 +81,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // up to date.
   std::shared_ptr<BaseFileRecord> OpenRecord(uint64_t number);
   std::shared_ptr<BaseFileRecord> GetFileRecord(uint64_t reference);
+  // Whether the record is free, or another file's, since this one was deleted.
+  bool IsGone(uint64_t reference);
   void Register(const std::shared_ptr<BaseFileRecord>& record);
 
   // The object of a file for its users, shared by all of them.

@@ -180,6 +180,28 @@ TEST_F(NtfsVolume, ANameThatTheFileDoesNotKnowCanBeDeleted) {
   ExpectSound();
 }
 
+// An interrupted change leaves a name twice, and somebody else deletes the file.
+TEST_F(NtfsVolume, ANameWithoutAFileCanBeDeleted) {
+  Make(4 << 20);
+  Write(u"file", 5000);
+  Write(u"other", 5000);
+  auto& driver = dynamic_cast<ntfs::NTFSDriver&>(*volume_->driver);
+  driver.Change([&] {
+    for (const char16_t* name : {u"file", u"other"}) {
+      const std::unique_ptr<i_dir::iterator> entry(root().find(name));
+      driver.GetFileRecord(entry->file_id())->Free();
+    }
+  });
+  Write(u"new", 3000);  // takes one of the records
+  Mount();
+  for (const char16_t* name : {u"file", u"other"}) {
+    root().delete_file(name);
+    EXPECT_FALSE(root().has_error()) << std::hex << TakeError();
+  }
+  EXPECT_TRUE(Read(u"new") == Contents(3000, 1));
+  ExpectSound();
+}
+
 // A host was killed between a record and its copy.
 TEST_F(NtfsVolume, TheNextChangeRenewsTheMirror) {
   Make(4 << 20);
