@@ -35,27 +35,27 @@ BTree::Bytes MakeIndexRecord(KeyView first_key, uint32_t child) {
 
 }  // namespace
 
-// A leaf or an index node.
-BTree::NodePointer BTree::LoadNode(uint32_t number) {
+BTree::NodePointer BTree::FindNode(uint32_t number) {
   const auto cached = nodes_.find(number);
   if (cached != nodes_.end()) return cached->second;
-  BTreeNode node = file_.ReadNode(number);
-  const Kind kind = node.height() == 1 ? Kind::kLeaf : Kind::kIndex;
-  RequireSound(node.height() > 0 && node.kind() == kind, Here());
+  std::optional<BTreeNode> node = file_.FindNode(number);
+  if (!node || node->height() == 0) return nullptr;
+  const Kind kind = node->height() == 1 ? Kind::kLeaf : Kind::kIndex;
   const size_t least_data = kind == Kind::kIndex ? kChildSize : 0;
-  for (size_t i = 0; i < node.record_count(); ++i) {
-    const Record record = node.record(i);
-    RequireSound(
-        DataOffset(&record[0]) + least_data <= record.size() && order_.is_sound(KeyOf(record)),
-        Here());
+  if (node->kind() != kind) return nullptr;
+  for (size_t i = 0; i < node->record_count(); ++i) {
+    const Record record = node->record(i);
+    if (DataOffset(&record[0]) + least_data > record.size() || !order_.is_sound(KeyOf(record))) {
+      return nullptr;
+    }
   }
   if (nodes_.size() >= kCachedNodes) nodes_.clear();
-  return nodes_[number] = std::make_shared<const BTreeNode>(std::move(node));
+  return nodes_[number] = std::make_shared<const BTreeNode>(*std::move(node));
 }
 
 BTree::NodePointer BTree::LoadNode(uint32_t number, uint8_t height) {
-  NodePointer node = LoadNode(number);
-  RequireSound(node->height() == height, Here());
+  NodePointer node = FindNode(number);
+  RequireSound(node && node->height() == height, Here());
   return node;
 }
 
@@ -433,14 +433,8 @@ uint32_t BTree::AllocateNode() {
 
 // Others may leave in a free node what it held before, but no search comes to that.
 bool BTree::IsInUse(uint32_t number) {
-  NodePointer node;
-  try {
-    node = LoadNode(number);
-  } catch (const Common::Error& error) {
-    if (!IsDamage(error)) throw;
-    return false;
-  }
-  if (node->record_count() == 0) return false;
+  const NodePointer node = FindNode(number);
+  if (!node || node->record_count() == 0) return false;
   const Path path = FindPath(KeyOf(node->record(0)), node->height());
   return !path.empty() && path.back().number == number;
 }

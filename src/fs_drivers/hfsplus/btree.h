@@ -82,7 +82,7 @@ class BTree {
   };
   using Path = std::vector<Step>;  // from the root to a leaf
 
-  NodePointer LoadNode(uint32_t number);
+  NodePointer FindNode(uint32_t number);  // nothing when it is no sound leaf or index node
   NodePointer LoadNode(uint32_t number, uint8_t height);
   void StoreNode(uint32_t number, const BTreeNode& node);
 

@@ -35,11 +35,11 @@ void TreeFile::CheckHeader() {
                Here());
 }
 
-BTreeNode TreeFile::ReadNode(uint32_t number) {
+std::optional<BTreeNode> TreeFile::FindNode(uint32_t number) {
   std::vector<uint8_t> bytes(node_size_);
   file_.Read(uint64_t{number} * node_size_, bytes);
   BTreeNode node(std::move(bytes));
-  RequireSound(node.HasSoundRecords(), Here());
+  if (!node.HasSoundRecords()) return std::nullopt;
   return node;
 }
 
@@ -55,18 +55,18 @@ bool TreeFile::VisitMaps(Visit visit) {
   uint64_t first = 0;
   uint32_t number = 0;
   for (;;) {
-    const BTreeNode node = ReadNode(number);
+    const std::optional<BTreeNode> node = FindNode(number);
     const size_t index = number == 0 ? 2 : 0;
-    RequireSound(
-        node.kind() == (number == 0 ? Kind::kHeader : Kind::kMap) && node.record_count() > index,
-        Here());
-    const BTreeNode::Record bits = node.record(index);
-    const auto offset = static_cast<uint64_t>(bits.data() - node.bytes().data());
+    RequireSound(node && node->kind() == (number == 0 ? Kind::kHeader : Kind::kMap) &&
+                     node->record_count() > index,
+                 Here());
+    const BTreeNode::Record bits = node->record(index);
+    const auto offset = static_cast<uint64_t>(bits.data() - node->bytes().data());
     if (visit(Map{number, offset, first, bits})) return true;
     first += bits.size() * 8;
     // So a chain that loops comes to its end, too.
-    if (node.next() == 0 || first >= Get(btree_header::kTotalNodes)) return false;
-    number = node.next();
+    if (node->next() == 0 || first >= Get(btree_header::kTotalNodes)) return false;
+    number = node->next();
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -42,8 +43,8 @@ class TreeFile {
     file_.Write(field.offset, bytes);
   }
 
-  // Its records were found to lie within it.
-  BTreeNode ReadNode(uint32_t number);
+  // Nothing when its records do not lie within it.
+  std::optional<BTreeNode> FindNode(uint32_t number);
   void StoreNode(uint32_t number, const BTreeNode& node) { WriteWithin(number, 0, node.bytes()); }
   // Stages the whole node, so that it reaches the volume as one.
   void WriteWithin(uint32_t number, uint64_t offset, std::span<const uint8_t> bytes);
