@@ -126,7 +126,7 @@ class Index {
   Bytes Split(const Node& node, const Bytes& entry, uint64_t& upper);
   enum class LeafPlace { kFirst, kLast };
   void DescendToLeaf(Path& path, LeafPlace place);
-  void RemoveInner(Path path);
+  void RemoveInner(Path path, LeafPlace place);
   void ReplaceInner(Path path, const Bytes& by);
   void ReleaseEmpty(Path path);
 

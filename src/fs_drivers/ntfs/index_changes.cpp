@@ -158,7 +158,6 @@ Index::Path Index::StoreLast(Path path) {
 
 void Index::Store(const Node& node) {
   driver_.NoteIndexChange();
-  if (!MakeWhole(node)) Fail(Here(), file_errors::kDiskFull);
   if (node.vcn == kRoot) return StoreRoot(node.bytes);
   Bytes record(shape_.record_size);
   Stream& records = file_.Require(AttributeType::kIndexAllocation, name_);
@@ -424,7 +423,7 @@ void Index::Remove(const IndexCursor& entry) {
   }
   const Bytes removed = CopyOf(At(node));
   const IndexEntry same(const_cast<uint8_t*>(removed.data()));
-  RemoveInner(std::move(path));
+  RemoveInner(std::move(path), LeafPlace::kLast);
   // One that was on its way from a node to the one below is in both.
   const IndexCursor next = Find(same.key());
   if (next.valid() && AreSame(next.entry(), same)) Remove(next);
@@ -440,25 +439,32 @@ void Index::DescendToLeaf(Path& path, LeafPlace place) {
   }
 }
 
-// The entry before it, which is the last one of a leaf, takes its place.
-void Index::RemoveInner(Path path) {
+// The entry before it, which is the last one of a leaf, takes its place, or the one behind it,
+// which is the first one.
+void Index::RemoveInner(Path path, LeafPlace place) {
   driver_.KeepOrderOfMoved();
+  const auto descend = [&](Path& to_leaf) {
+    if (place == LeafPlace::kFirst) to_leaf.back().entry += At(to_leaf.back()).length();
+    DescendToLeaf(to_leaf, place);
+  };
   Path to_leaf = path;
-  DescendToLeaf(to_leaf, LeafPlace::kLast);
+  descend(to_leaf);
   const Bytes& leaf = to_leaf.back().bytes;
   // With nothing before it, it moves down itself, and Remove() finds it there.
   if (!HasEntries(leaf)) return ReleaseEmpty(std::move(to_leaf));
-  const Bytes replacement = CopyOf(IndexEntry(const_cast<uint8_t*>(&leaf[LastEntry(leaf)])));
+  const uint32_t end = place == LeafPlace::kFirst ? FirstOf(leaf) : LastEntry(leaf);
+  const Bytes replacement = CopyOf(IndexEntry(const_cast<uint8_t*>(&leaf[end])));
   ReplaceInner(std::move(path), replacement);
 
-  // From above, the leaf now looks as it shall be.
+  // From above, the leaf now ends where it shall; where it begins does not show.
   const auto key = IndexEntry(const_cast<uint8_t*>(replacement.data())).key();
   IndexCursor moved = Find(key);
   while (moved.valid() && !std::ranges::equal(moved.key(), key)) moved.Next();
-  if (moved.valid()) DescendToLeaf(moved.path_, LeafPlace::kLast);
+  if (moved.valid()) descend(moved.path_);
   if (!moved.valid() || moved.path_.back().vcn != to_leaf.back().vcn) {
     Fail(Here(), file_errors::kFileCorrupted);
   }
+  if (place == LeafPlace::kFirst) Erase(moved.path_.back().bytes, end);
   if (!HasEntries(moved.path_.back().bytes)) return ReleaseEmpty(std::move(moved.path_));
   StoreLast(std::move(moved.path_));
   Settle();
@@ -483,7 +489,7 @@ void Index::ReplaceInner(Path path, const Bytes& by) {
 // neighbour's takes.
 void Index::ReleaseEmpty(Path path) {
   driver_.KeepOrderOfMoved();
-  Node leaf = path.back();
+  Path to_leaf = path;
   std::vector<uint64_t> released;
   do {
     released.push_back(path.back().vcn);
@@ -508,21 +514,20 @@ void Index::ReleaseEmpty(Path path) {
     if (!At(neighbour).is_last() && AreSame(At(neighbour), IndexEntry(moved.data()))) {
       Erase(neighbour.bytes, neighbour.entry);
     }
+    const auto follow = [&](const Path& stored) {  // the parent may lie elsewhere now
+      const uint32_t entry = parent.entry;
+      std::copy_n(stored.begin(), path.size(), path.begin());
+      parent.entry = entry;
+    };
     if (!HasRoomFor(neighbour.bytes, moved)) {
-      InsertInto(leaf.bytes, FirstOf(leaf.bytes), moved);
-      Store(leaf);
+      Bytes& leaf = to_leaf.back().bytes;
+      InsertInto(leaf, FirstOf(leaf), moved);
+      follow(StoreLast(std::move(to_leaf)));
       driver_.KeepOrder();
-      neighbour.entry = is_last ? LastEntry(neighbour.bytes) : FirstOf(neighbour.bytes);
-      ReplaceInner(std::move(path), CopyOf(At(neighbour)));
-      Erase(neighbour.bytes, neighbour.entry);
-      Store(neighbour);
-      return Settle();
+      return RemoveInner(std::move(path), is_last ? LeafPlace::kLast : LeafPlace::kFirst);
     }
     InsertInto(neighbour.bytes, neighbour.entry, moved);
-    const uint32_t entry = parent.entry;
-    to_neighbour = StoreLast(std::move(to_neighbour));
-    std::copy_n(to_neighbour.begin(), path.size(), path.begin());  // it may lie elsewhere now
-    parent.entry = entry;
+    follow(StoreLast(std::move(to_neighbour)));
     driver_.KeepOrder();
     // What the entry before points to is now behind it.
     if (is_last) At(parent).next().set_child(At(parent).child());

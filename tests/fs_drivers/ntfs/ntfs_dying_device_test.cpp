@@ -314,10 +314,13 @@ TEST_F(NtfsDyingDevice, AFolderLiesInManyPieces) {
 // no change than half a record.
 TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
   constexpr int kNames = 60;
+  const auto name = [](int i) { return Long(i, 175); };
+  const auto stays = [](int i) { return i >= 20 && i < 40 && i % 2; };
   for (const int free : {0, 60}) {
     SCOPED_TRACE(testing::Message() << free << " clusters are free");
     Make(kSize, 512);
-    for (int i = 0; i < kNames; ++i) CreateFile(Long(i));
+    // Some records then lose all names beside one that is full.
+    for (int i = 0; i < kNames; ++i) CreateFile(name(i * 7 % kNames));
     CreateFolder(u"folder");
     CreateFile(u"folder\\stays");
     CreateFile(u"folder\\goes");
@@ -331,9 +334,11 @@ TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
     const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
     {
       const auto folder = mount();
-      for (int i = 0; i < kNames; i += 2) {
-        folder->delete_file(Long(i));
-        EXPECT_TRUE(!folder->take_error() || free == 0) << i;
+      for (int i = 0; i < kNames; ++i) {
+        const int goes = i < 20 ? i : kNames + 19 - i;
+        if (stays(goes)) continue;
+        folder->delete_file(name(goes));
+        EXPECT_TRUE(!folder->take_error() || free == 0) << goes;
       }
     }
     fixtures::RecordingDisk(image_->path()).Write(0, {disk.bytes().begin(), disk.bytes().end()});
@@ -342,8 +347,8 @@ TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
       SCOPED_TRACE(testing::Message() << "killed after " << cut);
       disk.GoTo(cut);
       const auto folder = mount();
-      for (int i = 1; i < kNames; i += 2) {
-        ASSERT_TRUE(std::unique_ptr<ri_file>(folder->open_file(Long(i), true))) << i;
+      for (int i = 0; i < kNames; ++i) {
+        ASSERT_TRUE(!stays(i) || std::unique_ptr<ri_file>(folder->open_file(name(i), true))) << i;
       }
     }
   }
