@@ -449,15 +449,24 @@ void Index::RemoveInner(Path path, LeafPlace place) {
   };
   Path to_leaf = path;
   descend(to_leaf);
-  const Bytes& leaf = to_leaf.back().bytes;
+  Bytes& leaf = to_leaf.back().bytes;
   // With nothing before it, it moves down itself, and Remove() finds it there.
   if (!HasEntries(leaf)) return ReleaseEmpty(std::move(to_leaf));
   const uint32_t end = place == LeafPlace::kFirst ? FirstOf(leaf) : LastEntry(leaf);
   const Bytes replacement = CopyOf(IndexEntry(const_cast<uint8_t*>(&leaf[end])));
+  const IndexEntry same(const_cast<uint8_t*>(replacement.data()));
+  IndexCursor first = Find(same.key());
+  while (first.valid() && !AreSame(first.entry(), same)) first.Next();
+  // An interrupted change may have left it here, too, while it stands before this leaf: then the
+  // leaf has nothing of its own.
+  if (first.valid() && first.path_.back().vcn != to_leaf.back().vcn) {
+    Erase(leaf, end);
+    return ReleaseEmpty(std::move(to_leaf));
+  }
   ReplaceInner(std::move(path), replacement);
 
   // From above, the leaf now ends where it shall; where it begins does not show.
-  const auto key = IndexEntry(const_cast<uint8_t*>(replacement.data())).key();
+  const auto key = same.key();
   IndexCursor moved = Find(key);
   while (moved.valid() && !std::ranges::equal(moved.key(), key)) moved.Next();
   if (moved.valid()) descend(moved.path_);

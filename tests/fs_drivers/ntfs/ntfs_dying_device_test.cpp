@@ -354,6 +354,32 @@ TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
   }
 }
 
+// A host that is killed while a name moves between records leaves it in up to three of them. All
+// others can still be deleted.
+TEST_F(NtfsDyingDevice, NamesCanBeDeletedAfterAKill) {
+  constexpr int kNames = 30;
+  const auto name = [](int i) { return u"folder\\" + Long(i); };
+  Make(kSize, 4096);
+  CreateFolder(u"folder");
+  for (int i = 0; i < kNames; ++i) CreateFile(name(i));  // four in a record, the fifth above
+  volume_ = nullptr;
+  fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+  const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
+  for (const int i : {0, 1, 2, 4}) mount()->delete_file(name(i));
+  for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+    SCOPED_TRACE(testing::Message() << "killed after " << cut);
+    disk.GoTo(cut);
+    disk.TakeBack([&] {
+      const auto folder = mount();
+      for (int i = 5; i < kNames; ++i) {
+        folder->delete_file(name(i));
+        EXPECT_FALSE(folder->take_error()) << i;
+      }
+      EXPECT_TRUE(std::unique_ptr<ri_file>(folder->open_file(name(3), true)));
+    });
+  }
+}
+
 // One write fails while a descriptor is stored, and later the host is killed: the next file gets
 // it.
 TEST_F(NtfsDyingDevice, DescriptorsAreThereWhenSomethingLeadsToThem) {
