@@ -461,6 +461,7 @@ void Index::RemoveInner(Path path, LeafPlace place) {
   // leaf has nothing of its own.
   if (first.valid() && first.path_.back().vcn != to_leaf.back().vcn) {
     Erase(leaf, end);
+    RequireSound(!HasEntries(leaf), Here());
     return ReleaseEmpty(std::move(to_leaf));
   }
   ReplaceInner(std::move(path), replacement);
