@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "fs_processors/errors.h"
 #include "kernel/rounding.h"
 
 namespace resizer {
@@ -110,12 +111,14 @@ void ReadingOrder::Release(const Place& place) {
   }
 }
 
-// Reads all that lies where the least is left. Something must be.
+// Reads all that lies where the least is left.
 void ReadingOrder::ClearPlace() {
   if (by_left_.empty()) {
     for (const Place& place : places_) {
       if (place.left > 0) List(place);
     }
+    // Something must be, unless the device now tells of clusters that two files share.
+    if (by_left_.empty()) throw CorruptRunList(Here());
   }
   const auto [left, number] = by_left_.top();
   by_left_.pop();
