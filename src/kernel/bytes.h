@@ -15,6 +15,8 @@
 
 static_assert(std::endian::native == std::endian::little,
               "numbers are stored as the machine has them");
+static_assert(sizeof(size_t) == sizeof(uint64_t),
+              "places and lengths of 64 bits, as archives and disks have them, are used as sizes");
 
 // For places whose bounds are known: `bytes` must hold sizeof(T) bytes.
 template <std::integral T>

@@ -34,7 +34,7 @@ inline constexpr Field<uint16_t> kNameLength{6};
 inline constexpr size_t kName = 8;
 
 Key Make(uint32_t parent, std::u16string_view stored_name);
-inline StoredUnits Name(KeyView key) { return {&key[kName], kNameLength.Get(&key[0])}; }
+inline StoredUnits Name(KeyView key) { return {key.data() + kName, kNameLength.Get(&key[0])}; }
 extern const KeyOrder kFolded;
 extern const KeyOrder kExact;
 }  // namespace catalog_key
@@ -58,7 +58,7 @@ inline constexpr Field<uint16_t> kNameLength{12};
 inline constexpr size_t kName = 14;
 
 Key Make(uint32_t file_id, std::u16string_view name, uint32_t start_block);
-inline StoredUnits Name(KeyView key) { return {&key[kName], kNameLength.Get(&key[0])}; }
+inline StoredUnits Name(KeyView key) { return {key.data() + kName, kNameLength.Get(&key[0])}; }
 extern const KeyOrder kOrder;
 }  // namespace attributes_key
 
