@@ -81,10 +81,13 @@ typedef struct PrepareForMountingParams {
 /* One partition that is wanted. */
 typedef struct MountItem {
   /* In: the partition's index in the archive's list, which also counts points in time and disks and
-   * starts at 0; docs/formats/image_list.md tells how to read it. Out, after success: the index
-   * under which the prepared partition is found. Containers leave it as it is; archives of volumes
-   * get a new entry for the partition. When two items name the same partition, the last one
-   * gets the new index. */
+   * starts at 0; docs/formats/image_list.md tells how to read it. Read the list anew before each
+   * call: the same index may mean another partition once the archive has changed, and also while
+   * its newest volume is there only in part, since the archive then opens as it was before.
+   *
+   * Out, after success: the index under which the prepared partition is found. Containers leave it
+   * as it is; archives of volumes get a new entry for the partition. When two items name the same
+   * partition, the last one gets the new index. */
   uint32_t value;
 
   /* Set it to 1. An archive of volumes also takes 0 in any item: what is written then goes beside
@@ -106,11 +109,12 @@ typedef struct MountItem {
  *   or to a later or earlier state of the archive, is never replaced, since it may hold what a user
  *   wrote: the call fails with 80.
  *
- * 0 is success. Anything else is a Windows error code: 20 there is no such volume, 2 a file or the
- * mount folder is missing, 3 a folder above one of them is missing, 5 access denied, 8 not enough
- * memory, 32 the archive is in use, 80 see above, 267 the mount folder is a file, 31 any failure
- * without a code of its own, a full disk often included. After a failure `items` is unchanged; side
- * files of items that were done before it may stay.
+ * 0 is success. Anything else is a Windows error code, among others: 2 a file or the mount folder is
+ * missing, 3 a folder above one of them is missing, 4 too few file handles, 5 access denied, 8 not
+ * enough memory, 19 write-protected, 20 there is no such volume, 32 the archive is in use, 80 see
+ * above, 126 libtovrel.so is missing, 267 the mount folder is a file, 31 any failure without a code
+ * of its own, a full disk often included. After a failure `items` is unchanged; side files of items
+ * that were done before it may stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
  * time: one of them may fail with 32, seldom both. A process that was forked during a call of

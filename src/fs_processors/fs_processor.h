@@ -5,6 +5,15 @@
 // what is wanted. Partition operations (partition_operation.h) drive all of this; hardly anybody
 // else does.
 //
+// To write a processor (reiserfs/ is the smallest):
+//
+//   - the kind in fs_formats/file_system_kind.h, and which of its figures archives store in
+//     image_engine/records/partition_records.cpp;
+//   - GetKind, Load and Analyze, with which partitions are recognised and described;
+//   - of the other operations those that the kind is to offer. partition_operation.cpp shows which
+//     are called for what, and in which order;
+//   - a line in processor_factory.cpp.
+//
 // Every operation throws Common::Error; after a failed Load the processor is of no use. An
 // operation that a kind does not offer is UnsupportedFS, unless its comment says otherwise. A
 // processor is used by one thread at a time, but for what a block writer (block_writer.h) reads

@@ -56,6 +56,7 @@ struct ErrorText {
   std::u16string_view text;
 };
 constexpr ErrorText kTexts[] = {
+    {ERROR_PATH_NOT_FOUND, u"No such folder"},
     {ERROR_NO_MORE_FILES, u"No more files"},
     {ERROR_GEN_FAILURE, u"General failure"},
     {ERROR_HANDLE_EOF, u"End of file reached"},
