@@ -20,7 +20,6 @@ RecordPass::RecordPass(NtfsVolume& source, const ntfs::BootSector& target,
                        ClusterPlacement& placement, Bitmap& used_records)
     : source_(source),
       converter_(converter),
-      used_records_(used_records),
       old_records_(LoadUsedRecords(source)),
       layout_(source, target, converter, map, placement, used_records, pending_),
       to_convert_(source.record_count()),

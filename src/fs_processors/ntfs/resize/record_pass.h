@@ -35,7 +35,6 @@ class RecordPass {
 
   NtfsVolume& source_;
   const AttributeConverter& converter_;
-  Bitmap& used_records_;
   const Bitmap old_records_;  // in use in the source
   PendingFiles pending_;
   FileLayout layout_;
