@@ -70,7 +70,8 @@ class BackupCalls {
   virtual std::unique_ptr<BackupReader> BackupRead(File& file);
   // A link is no open file: it takes the place of the entry at `path`.
   virtual std::unique_ptr<BackupWriter> BackupWrite(File& file, std::u16string_view path);
-  // Linux has no such files: always null here.
+  // An import makes the file or folder, also in the place of a link. Linux has no such files:
+  // always null here.
   virtual std::unique_ptr<EncryptedFile> OpenEncryptedFileRawW(std::u16string_view path,
                                                                uint32_t flags);
 };
@@ -83,7 +84,10 @@ bool ReplaceByLink(std::u16string_view path, std::u16string_view target);
 // for a file or folder.
 std::optional<std::span<const uint8_t>> FindReparseData(std::span<const uint8_t> backup_data);
 
-// Whether that gives a link here. Those to volumes and to network places do not.
+// Whether a file's content is in it, be it an empty one; looked for likewise.
+bool HoldsContent(std::span<const uint8_t> backup_data);
+
+// Whether reparse data gives a link here. Those to volumes and to network places do not.
 bool CanBecomeLink(std::span<const uint8_t> reparse_data);
 
 }  // namespace platform

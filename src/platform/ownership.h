@@ -26,4 +26,9 @@ std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links);
 bool GetOwnership(File& file, Ownership& ownership);
 bool SetOwnership(File& file, const Ownership& ownership);
 
+// Whether this user can give an entry of his own, so far of the group `group`, the ownership `to`.
+// Nothing changes hands for the answer, so that a file system with rules of its own may still
+// refuse.
+bool MayGiveAway(uint32_t group, const Ownership& to);
+
 }  // namespace platform

@@ -730,6 +730,7 @@ TEST_F(BackupTest, WhatCannotBeALinkHereRemovesNothing) {
     }
   }
 
+  fs::create_hard_link(folder_.path() / "file", folder_.path() / "other_name");
   const std::pair<Bytes, const char*> links[] = {
       {link_to(kMountPoint, u"\\??\\C:"), "/"},
       {link_to(kSymbolicLink, std::u16string_view(u"\\??\\C:\\data\0", 12)), "/data"}};
@@ -739,6 +740,7 @@ TEST_F(BackupTest, WhatCannotBeALinkHereRemovesNothing) {
       EXPECT_EQ(fs::read_symlink(folder_.path() / name), target);
     }
   }
+  EXPECT_EQ(folder_.Read("other_name"), (Bytes{1, 2}));
 }
 
 TEST_F(BackupTest, AsksAboutWhatFilesHereCannotHold) {
@@ -783,6 +785,50 @@ TEST_F(BackupTest, AsksWhenTheOwnerCannotBeSet) {
   EXPECT_EQ(handler.questions, std::vector{file_errors::kSecurityFailed.code});
   EXPECT_EQ(fs::status(folder_.path() / "copy").permissions(), fs::perms(0755));
   EXPECT_TRUE(FindErrorCode(failed, file_errors::kSecurityFailed));
+}
+
+// A host that is an ordinary user, and what was there before.
+TEST_F(BackupTest, WhatIsRefusedLeavesTheFileThatWasThere) {
+  const bool is_root = geteuid() == 0;
+  const uid_t user = is_root ? 12345 : geteuid();
+  const fs::path mine = folder_.Write("mine", {1, 2, 3}), theirs = folder_.Write("theirs", {4, 5});
+  const fs::path read_only = folder_.Write("read_only", {6});
+  chmod(mine.c_str(), 0644);
+  chmod(theirs.c_str(), 0666);
+  chmod(read_only.c_str(), 0444);
+  if (is_root) {
+    for (const fs::path& file : {mine, read_only}) ASSERT_EQ(chown(file.c_str(), user, 99), 0);
+  }
+
+  folder_.Write("source/file", {7, 8, 9});
+  fs::create_symlink("file", folder_.path() / "source/link");
+  RecordSink file, link;
+  ASSERT_FALSE(Backup("source/file", file, nullptr, BackupRequest::kNoSecurity));
+  ASSERT_FALSE(Backup("source/link", link, nullptr, BackupRequest::kNoSecurity));
+  const auto of_another = [](BackupRecords records) {
+    const PosixAttributes attributes{.user = 4321, .group = 99, .mode = 0644, .link_target = {}};
+    records.insert(records.begin() + 1, {Kind::posix_attributes, attributes.ToBytes()});
+    return records;
+  };
+  Bytes security;
+  Append(security, platform::BackupStream::security, u"", 40);
+  const BackupRecords encrypted = {{Kind::attributes, {0, 0x40, 0, 0}},
+                                   {Kind::backup_data, security},
+                                   {Kind::encrypted_data, Bytes(100, 1)}};
+  chmod(folder_.path().c_str(), 0555);  // no link can be made here
+  const auto before = StateOf(folder_.path());
+  for (const BackupRecords& records : {of_another(file.records), link.records, encrypted}) {
+    for (const char* name : {"mine", "theirs", "read_only"}) {
+      ASSERT_EQ(seteuid(user), 0);
+      const Common::Error error = Restore(name, records);
+      if (is_root) {
+        ASSERT_EQ(seteuid(0), 0);
+      }
+      EXPECT_TRUE(error) << name;
+      EXPECT_EQ(StateOf(folder_.path()), before) << name;
+    }
+  }
+  chmod(folder_.path().c_str(), 0755);
 }
 
 // --- Files that the system encrypted -------------------------------------------------------------

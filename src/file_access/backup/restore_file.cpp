@@ -59,11 +59,16 @@ class EntryRestorer {
   Common::Error MakeLink(const std::u16string& target);
   Common::Error ReadTimes(i_file& record);
   Common::Error Open(uint32_t flags = 0);
+  Common::Error OpenAsItIs(uint32_t flags);
+  Common::Error MakePrivate();
+  Common::Error AskToReplace();
   Common::Error OpenEntry();
   Common::Error SetCompression();
   Common::Error Finish();
   Common::Error SetAttributes();
   Common::Error SetOwnership();
+  template <typename Possible>
+  Common::Error AskForOwnership(Possible possible);
   Common::Error SetTimes();
 
   Common::Error Exact(i_file& record, void* buffer, uint64_t size);
@@ -80,8 +85,9 @@ class EntryRestorer {
   std::optional<platform::DirectoryEntry> existing_;  // what still stands in the entry's place
   bool has_room_ = false;
   bool has_content_ = false;
-  bool is_opened_ = false;  // once: what the file held before is gone
+  bool is_emptied_ = false;  // what the file held before is gone
   std::optional<platform::Ownership> ownership_;
+  bool keeps_owner_ = false;                            // and gets only the mode
   std::optional<platform::Ownership> found_ownership_;  // before the content came
   int64_t modified_ = 0;
   int64_t created_ = 0;
@@ -103,7 +109,7 @@ Common::Error EntryRestorer::Run() {
   Common::Error error = LookAtPlace();
   if (!error) error = RestoreRecords();
   if (!error) error = Finish();
-  if (error && found_ownership_ && !is_opened_ && !OpenEntry()) {
+  if (error && found_ownership_ && !is_emptied_ && !OpenEntry()) {
     platform::SetOwnership(*file_, *found_ownership_);
   }
   return error;
@@ -170,6 +176,7 @@ Common::Error EntryRestorer::MakeRoom() {
   if (std::exchange(has_room_, true)) return {};
   const uint32_t existing = existing_ ? existing_->attributes : 0;
   if (existing & platform::FILE_ATTRIBUTE_REPARSE_POINT && !FollowsLinks()) {
+    if (Common::Error error = AskToReplace()) return error;
     // Nothing may be written through it, and it holds nothing itself.
     const bool is_folder = existing & platform::FILE_ATTRIBUTE_DIRECTORY;
     if (!(is_folder ? platform::RemoveDirectoryW : platform::DeleteFileW)(path())) {
@@ -187,8 +194,10 @@ Common::Error EntryRestorer::MakeWritable() {
   constexpr uint32_t kWritable = 0222, kWritableByOwner = 0200;
   platform::Ownership present;
   if (OpenEntry()) return {};  // a link to what is still to be made
-  if (!platform::GetOwnership(*file_, present) || present.mode & kWritable) return {};
-  found_ownership_ = present;
+  if (!platform::GetOwnership(*file_, present)) return {};
+  const bool is_writable = present.mode & kWritable;
+  if (!is_writable || !Has(RestoreRequest::kNoSecurity)) found_ownership_ = present;
+  if (is_writable) return {};
   present.mode |= kWritableByOwner;
   if (platform::SetOwnership(*file_, present)) return {};
   return FailedCall("SetFileAttributesW", file_errors::kRecoverFailed);
@@ -200,7 +209,9 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
       return RestoreBackupData(record);
     case backup_record_kind::encrypted_data:
       has_content_ = true;
-      if (Common::Error error = MakeRoom()) return error;
+      if (IsFolder()) {  // it has a place here for what lies in it, even when this is refused
+        if (Common::Error error = MakeRoom()) return error;
+      }
       file_.close();
       return ImportEncryptedFile(calls_, context_, IsFolder(), record);
     case backup_record_kind::plain_data:
@@ -216,7 +227,22 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
   }
 }
 
+// For new content. What the file held before goes last, when nothing can refuse it any more.
 Common::Error EntryRestorer::Open(uint32_t flags) {
+  if (Common::Error error = OpenAsItIs(flags)) return error;
+  if (IsFolder()) return {};
+  if (!Has(RestoreRequest::kNoSecurity)) {
+    if (Common::Error error = MakePrivate()) return error;
+  }
+  if (!platform::SetEndOfFile(*file_)) {
+    return FailedCall("SetEndOfFile", file_errors::kRecoverFailed);
+  }
+  is_emptied_ = true;
+  return {};
+}
+
+// Makes what is not there yet.
+Common::Error EntryRestorer::OpenAsItIs(uint32_t flags) {
   if (Common::Error error = MakeRoom()) return error;
   const auto open = [&](Disposition disposition) {
     if (file_.open(platform::GENERIC_READ | platform::GENERIC_WRITE, 0, disposition,
@@ -225,29 +251,44 @@ Common::Error EntryRestorer::Open(uint32_t flags) {
     }
     return context_.MakeError(Here(), file_.take_error());
   };
-  // Until its own permissions are set at the end, only the owner sees what is written.
   const bool hides = !IsFolder() && !Has(RestoreRequest::kNoSecurity);
-  auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kCreateAlways;
-  platform::Ownership present;
-  if (hides && !existing_ && !is_opened_ && !makes_link_) {
+  auto disposition = IsFolder() ? Disposition::kOpenExisting : Disposition::kOpenAlways;
+  if (hides && !existing_ && !is_emptied_ && !makes_link_) {
     disposition = Disposition::kCreateNew;
     if (!ownership_) {
       // What permissions new files have here is told by one that is never written to.
       if (Common::Error error = open(disposition)) return error;
       file_.set_remove_on_close(true);
+      platform::Ownership present;
       if (platform::GetOwnership(*file_, present)) found_ownership_ = present;
     }
     flags |= platform::FILE_FLAG_PRIVATE;
   }
-  if (Common::Error error = open(disposition)) return error;
-  is_opened_ = true;
-  if (hides && platform::GetOwnership(*file_, present)) {
-    if (!found_ownership_) found_ownership_ = present;
-    present.mode = 0600;
-    // Where that fails, the question comes before the content.
-    if (!platform::SetOwnership(*file_, present)) return SetOwnership();
-  }
-  return {};
+  return open(disposition);
+}
+
+// Until its own permissions are set at the end, only the owner sees what is written.
+Common::Error EntryRestorer::MakePrivate() {
+  platform::Ownership present;
+  if (!platform::GetOwnership(*file_, present)) return {};
+  const bool is_new = !existing_ || !found_ownership_;  // the latter behind a link that led nowhere
+  if (!found_ownership_) found_ownership_ = present;
+  present.mode = 0600;
+  const bool is_private = platform::SetOwnership(*file_, present);
+  if (is_private && is_new) return {};
+  return AskForOwnership([&] {
+    platform::Ownership wanted = *ownership_;
+    if (is_private) wanted.mode = present.mode;
+    return (is_private && platform::MayGiveAway(present.group, wanted)) ||
+           platform::SetOwnership(*file_, wanted);  // it may have that owner already
+  });
+}
+
+// Where the owner cannot be set, the question comes while the old entry is still there.
+Common::Error EntryRestorer::AskToReplace() {
+  platform::Ownership present;
+  if (!platform::GetOwnership(path(), FollowsLinks(), present)) return {};
+  return AskForOwnership([&] { return platform::MayGiveAway(present.group, *ownership_); });
 }
 
 // For questions about it and changes of what is known beside its content.
@@ -269,20 +310,29 @@ Common::Error EntryRestorer::SetCompression() {
 }
 
 Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
-  has_content_ = true;
   PeekedRecord content(record);
-  if (const auto link = platform::FindReparseData(content.beginning())) {
+  const auto link = platform::FindReparseData(content.beginning());
+  // The content of an encrypted file comes in a record of its own, which may be refused.
+  const bool is_encrypted = attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED;
+  if (!link && is_encrypted && !platform::HoldsContent(content.beginning())) return {};
+  has_content_ = true;
+  if (link) {
     makes_link_ = true;
     if (!platform::CanBecomeLink(*link)) {
       return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
     }
   }
-  if (Common::Error error = Open(platform::FILE_FLAG_BACKUP_SEMANTICS)) {
+  // A link takes the place of a whole file.
+  constexpr uint32_t kFlags = platform::FILE_FLAG_BACKUP_SEMANTICS;
+  if (Common::Error error = link ? OpenAsItIs(kFlags) : Open(kFlags)) {
     // A file that is in use may have the right content already.
     return HoldsSameBackupData(calls_, content, context_) ? Common::Error() : error;
   }
   if (Common::Error error = SetCompression()) return error;
-  return BackupWriteFromStream(calls_, *file_, content, context_);
+  file_.set_remove_on_close(link && !existing_);
+  Common::Error error = BackupWriteFromStream(calls_, *file_, content, context_);
+  if (!error) file_.set_remove_on_close(false);
+  return error;
 }
 
 Common::Error EntryRestorer::RestorePlainData(i_file& record) {
@@ -338,6 +388,7 @@ Common::Error EntryRestorer::MakeLink(const std::u16string& target) {
   makes_link_ = true;
   has_room_ = true;
   file_.close();
+  if (Common::Error error = AskToReplace()) return error;
   if (platform::ReplaceByLink(path(), target)) return {};
   return FailedCall("FSCTL_SET_REPARSE_POINT", file_errors::kRecoverFailed);
 }
@@ -364,29 +415,34 @@ Common::Error EntryRestorer::SetAttributes() {
 }
 
 Common::Error EntryRestorer::SetOwnership() {
-  while (ownership_ && !platform::SetOwnership(*file_, *ownership_)) {
+  if (Common::Error error =
+          AskForOwnership([&] { return platform::SetOwnership(*file_, *ownership_); })) {
+    return error;
+  }
+  platform::Ownership own;
+  if (keeps_owner_ && platform::GetOwnership(*file_, own)) {
+    // The entry stays this user's own, so it must not run with another's rights.
+    constexpr uint32_t kRunsAsOwner = 06000;
+    own.mode = ownership_->mode & ~kRunsAsOwner;
+    platform::SetOwnership(*file_, own);
+  }
+  return {};
+}
+
+// Once the handler has answered that the entry is to keep its owner, nothing is asked any more.
+template <typename Possible>
+Common::Error EntryRestorer::AskForOwnership(Possible possible) {
+  while (ownership_ && !keeps_owner_ && !possible()) {
     Common::Error cause =
         Win32ErrorToErrorV(Here(), "SetFileSecurityW", path(), file_errors::kAccessDenied);
     Common::Error error =
         Common::Error(Here(), file_errors::kSecurityFailed).CausedBy(std::move(cause));
     if (!request_.handler) return context_.MakeError(Here(), std::move(error));
-    switch (context_.Ask(error)) {
-      case backup_handler::answer::retry:
-        continue;
-      case backup_handler::answer::skip: {
-        // The entry stays this user's own, so it must not run with another's rights.
-        constexpr uint32_t kRunsAsOwner = 06000;
-        platform::Ownership own;
-        if (platform::GetOwnership(*file_, own)) {
-          own.mode = ownership_->mode & ~kRunsAsOwner;
-          platform::SetOwnership(*file_, own);
-        }
-        ownership_.reset();
-        return {};
-      }
-      default:
-        return Common::Error(Here(), file_errors::kCanceled);
+    const auto answer = context_.Ask(error);
+    if (answer == backup_handler::answer::give_up) {
+      return Common::Error(Here(), file_errors::kCanceled);
     }
+    keeps_owner_ = answer == backup_handler::answer::skip;
   }
   return {};
 }

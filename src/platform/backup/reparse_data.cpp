@@ -1,6 +1,7 @@
 #include "platform/backup/reparse_data.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <string_view>
 
 #include "platform/backup_calls.h"
@@ -24,6 +25,27 @@ constexpr std::u16string_view kLongPrefix = u"\\\\?\\";  // the same, as paths h
 
 void Append(std::vector<uint8_t>& bytes, std::u16string_view text) {
   for (char16_t unit : text) AppendNumber(bytes, 2, unit);
+}
+
+struct FoundStream {
+  uint64_t size;
+  std::span<const uint8_t> content;  // and what follows, as far as it is there
+};
+
+// The first one of these kinds.
+std::optional<FoundStream> FindStream(std::span<const uint8_t> backup_data,
+                                      std::initializer_list<BackupStream> kinds) {
+  constexpr size_t kHeader = BackupStreamId::kSize;
+  while (backup_data.size() >= kHeader) {
+    const auto stream = BackupStreamId::FromBytes(backup_data.first<kHeader>());
+    backup_data = backup_data.subspan(kHeader);
+    if (stream.name_size > backup_data.size()) break;
+    backup_data = backup_data.subspan(stream.name_size);
+    if (std::ranges::count(kinds, stream.id) != 0) return {{stream.size, backup_data}};
+    if (stream.size > backup_data.size()) break;
+    backup_data = backup_data.subspan(stream.size);
+  }
+  return {};
 }
 
 }  // namespace
@@ -70,17 +92,13 @@ std::optional<LinkTarget> LinkTargetOf(std::span<const uint8_t> data) {
 }
 
 std::optional<std::span<const uint8_t>> FindReparseData(std::span<const uint8_t> backup_data) {
-  constexpr size_t kHeader = BackupStreamId::kSize;
-  while (backup_data.size() >= kHeader) {
-    const auto stream = BackupStreamId::FromBytes(backup_data.first<kHeader>());
-    backup_data = backup_data.subspan(kHeader);
-    if (stream.name_size > backup_data.size()) break;
-    backup_data = backup_data.subspan(stream.name_size);
-    if (stream.size > backup_data.size()) break;
-    if (stream.id == BackupStream::reparse_data) return backup_data.first(stream.size);
-    backup_data = backup_data.subspan(stream.size);
-  }
-  return {};
+  const auto link = FindStream(backup_data, {BackupStream::reparse_data});
+  if (!link || link->size > link->content.size()) return {};
+  return link->content.first(link->size);
+}
+
+bool HoldsContent(std::span<const uint8_t> backup_data) {
+  return FindStream(backup_data, {BackupStream::data, BackupStream::sparse_block}).has_value();
 }
 
 bool CanBecomeLink(std::span<const uint8_t> reparse_data) {

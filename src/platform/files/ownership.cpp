@@ -1,6 +1,7 @@
 #include "platform/ownership.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -69,6 +70,13 @@ bool SetOwnership(File& file, const Ownership& ownership) {
   if (S_ISLNK(info.st_mode)) return true;
   if (same_owner && (info.st_mode & kPermissions) == (ownership.mode & kPermissions)) return true;
   return ChangeMode(file.fd(), ownership.mode & kPermissions);
+}
+
+bool MayGiveAway(uint32_t group, const Ownership& to) {
+  constexpr auto kKeep = static_cast<gid_t>(-1);
+  const Descriptor trial(memfd_create("", MFD_CLOEXEC));
+  return !trial || fchown(trial.get(), to.user, to.group == group ? kKeep : to.group) == 0 ||
+         FailFromErrno();
 }
 
 }  // namespace platform
