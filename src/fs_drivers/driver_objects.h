@@ -172,7 +172,7 @@ class FileSystemDriver::BackupObject {
   uint64_t piece_size_ = 0;
 };
 
-// Takes the backup records of one file or directory.
+// Takes the backup records of one file or directory, all but the one of its Unix side.
 class FileSystemDriver::RestoreObject {
  public:
   virtual ~RestoreObject() = default;

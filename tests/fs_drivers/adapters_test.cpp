@@ -1,6 +1,7 @@
 // The folders, listings and files that a driver's volume shows to the rest of the library.
 #include <gtest/gtest.h>
 
+#include "file_access/posix_attributes.h"
 #include "fs_drivers/adapters/posix_dir_reference.h"
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/memory_driver.h"
@@ -317,15 +318,19 @@ TEST_F(WindowsDriverTest, FilesTravelAsRecords) {
   EXPECT_EQ(TakeCode(*root), file_errors::kCanceled.code);
 }
 
+uint32_t Restore(rio_dir& folder, std::u16string_view name, Records records) {
+  RecordSource source(std::move(records));
+  RestoreRequest request;
+  request.source = &source;
+  request.name = name;
+  folder.control(request);
+  return TakeCode(folder);
+}
+
 TEST_F(WindowsDriverTest, RestoreMakesAFolderWhenTheFirstRecordSaysSo) {
   const auto root = driver->OpenRootDirectory();
   const auto restore = [&](std::u16string_view name, Records records) {
-    RecordSource source(std::move(records));
-    RestoreRequest request;
-    request.source = &source;
-    request.name = name;
-    root->control(request);
-    return TakeCode(*root);
+    return Restore(*root, name, std::move(records));
   };
   EXPECT_EQ(restore(u"D", {{backup_record_kind::attributes, {0x10, 0, 0, 0}},
                            {backup_record_kind::plain_data, kContent}}),
@@ -338,6 +343,37 @@ TEST_F(WindowsDriverTest, RestoreMakesAFolderWhenTheFirstRecordSaysSo) {
             file_errors::kFileCorrupted.code);
   EXPECT_EQ(restore(u"a\\x", {}), file_errors::kNotFound.code);
   EXPECT_TRUE(driver->tree[0].files.empty());
+}
+
+TEST_F(WindowsDriverTest, RestoreMakesNoFileOfWhatIsNone) {
+  const auto root = driver->OpenRootDirectory();
+  driver->File(u"", u"old").bytes = kContent;
+  const auto entry = [](object_kind kind, backup_record_kind next, std::vector<uint8_t> bytes) {
+    const PosixAttributes posix{.kind = kind, .major = 8, .minor = 1, .link_target = u"target"};
+    return Records{{backup_record_kind::attributes, {0, 0, 0, 0}},
+                   {backup_record_kind::posix_attributes, posix.ToBytes()},
+                   {next, std::move(bytes)}};
+  };
+  for (const object_kind kind :
+       {object_kind::character_device, object_kind::block_device, object_kind::fifo,
+        object_kind::socket, object_kind::file_symlink}) {
+    for (const char16_t* name : {u"old", u"new"}) {
+      EXPECT_EQ(
+          Restore(*root, name, entry(kind, backup_record_kind::times, std::vector<uint8_t>(16))),
+          file_errors::kNotSupported.code);
+    }
+    EXPECT_EQ(driver->tree[0].files.size(), 1u);
+    EXPECT_EQ(driver->File(u"", u"old").bytes, kContent);
+  }
+
+  // An empty file, and a link in the form that drivers take.
+  Records file = entry(object_kind::file, backup_record_kind::times, {});
+  file.pop_back();
+  EXPECT_EQ(Restore(*root, u"file", file), 0);
+  EXPECT_EQ(Restore(*root, u"link",
+                    entry(object_kind::file_symlink, backup_record_kind::backup_data, {1, 2})),
+            0);
+  EXPECT_EQ(driver->tree[0].files.size(), 3u);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "file_access/posix_attributes.h"
 #include "fs_drivers/adapters/file_reference.h"
 #include "fs_drivers/failure.h"
 #include "kernel/errors/borders.h"
@@ -108,34 +109,53 @@ void BackupToStream(const std::shared_ptr<FileSystemDriver>& driver,
 
 namespace {
 
-// The file or directory that a restore makes when its first record comes.
+// The file or directory that a restore makes, or opens, once its records tell that it is one.
 class RestoredEntry {
  public:
   RestoredEntry(const std::shared_ptr<FileSystemDriver>& driver,
                 std::shared_ptr<DirectoryObject> folder, std::u16string_view name, uint32_t flags)
       : driver_(driver), folder_(std::move(folder)), name_(name), flags_(flags) {}
 
-  bool exists() const { return target_ != nullptr; }
-
   void Write(backup_record_kind kind, std::span<const uint8_t> piece) {
-    if (!target_) Create(kind, piece);
+    if (kind == backup_record_kind::posix_attributes) return RequireFileOrFolder(piece);
+    if (!target_ && kind == backup_record_kind::attributes && attributes_.empty()) {
+      if (piece.size() < 4) Fail(Here(), file_errors::kFileCorrupted);
+      attributes_.assign(piece.begin(), piece.end());
+      return;
+    }
+    if (!target_) Create(kind);
     target_->Write(kind, piece);
   }
-  void EndRecord() { target_->EndRecord(); }
+  void EndRecord() {
+    if (target_) target_->EndRecord();
+  }
 
   // Hands over what the file still holds back, while somebody hears of a failure.
   void Finish() {
+    if (!target_ && attributes_.empty()) Fail(Here(), file_errors::kFileCorrupted);
+    if (!target_) Create(backup_record_kind::none);
     target_ = nullptr;
     if (file_) file_->object().Flush();
   }
 
  private:
-  void Create(backup_record_kind kind, std::span<const uint8_t> piece) {
-    const bool has_attributes = kind == backup_record_kind::attributes;
-    if (has_attributes && piece.size() < 4) {
-      Fail(Here(), file_errors::kFileCorrupted);
+  // Before anything is made, or an older file emptied. Drivers that restore have no place for the
+  // rest of this record; a link they only take as backup data.
+  void RequireFileOrFolder(std::span<const uint8_t> posix_attributes) {
+    const auto posix = PosixAttributes::FromBytes(posix_attributes);
+    if (!posix) Fail(Here(), file_errors::kFileCorrupted);
+    is_link_ = posix->kind == object_kind::file_symlink;
+    if (!is_link_ && posix->kind != object_kind::file && posix->kind != object_kind::folder) {
+      Fail(Here(), file_errors::kNotSupported);
     }
-    if (has_attributes && (piece[0] & platform::FILE_ATTRIBUTE_DIRECTORY)) {
+  }
+
+  // `next` follows on the records that tell what the entry is.
+  void Create(backup_record_kind next) {
+    if (is_link_ && next != backup_record_kind::backup_data) {
+      Fail(Here(), file_errors::kNotSupported);
+    }
+    if (!attributes_.empty() && (attributes_[0] & platform::FILE_ATTRIBUTE_DIRECTORY)) {
       folder_->CreateDirectory(name_);
       folder_ = driver_->GetDirectoryObject(folder_->LookupSubdirectory(name_));
       target_ = folder_->CreateRestoreObject(flags_);
@@ -143,12 +163,17 @@ class RestoredEntry {
       file_ = std::make_unique<FileReference>(driver_, folder_->CreateFile(name_), true, false);
       target_ = file_->object().CreateRestoreObject(flags_);
     }
+    if (attributes_.empty()) return;
+    target_->Write(backup_record_kind::attributes, attributes_);
+    target_->EndRecord();
   }
 
   const std::shared_ptr<FileSystemDriver>& driver_;
   std::shared_ptr<DirectoryObject> folder_;
   const std::u16string_view name_;
   const uint32_t flags_;
+  std::vector<uint8_t> attributes_;  // the record, until there is a target
+  bool is_link_ = false;
   std::unique_ptr<FileReference> file_;
   std::unique_ptr<FileSystemDriver::RestoreObject> target_;
 };
@@ -188,6 +213,5 @@ void RestoreFromStream(const std::shared_ptr<FileSystemDriver>& driver,
     } while (size > 0);
     entry.EndRecord();
   }
-  if (!entry.exists()) Fail(Here(), file_errors::kFileCorrupted);
   entry.Finish();
 }
