@@ -135,6 +135,9 @@ void NTFSFileObject::Update(const FileMetadataUpdate& asked, bool all_attributes
   });
   const std::vector<BaseFileRecord::FileName> names = record_->FileNames();
   if (names.empty()) Fail(Here(), file_errors::kFileCorrupted);
+  // Sizes and times are the file's own, whatever its folders know of them. What kind of file it is,
+  // who lists a folder sees only there.
+  const bool may_stay = !update.attributes && !update.reparse_tag;
   Attempts attempts;
   for (const BaseFileRecord::FileName& name : names) {
     attempts.Try([&] {
@@ -142,7 +145,8 @@ void NTFSFileObject::Update(const FileMetadataUpdate& asked, bool all_attributes
         driver_.Change([&] { UpdateFileName(name, update, all_attributes); });
       } catch (const Common::Error& error) {
         // No folder shows such a name, today or later.
-        if (!error.Is(file_errors::kNotFound) && !error.Is(file_errors::kFileCorrupted)) throw;
+        if (error.Is(file_errors::kNotFound) || error.Is(file_errors::kFileCorrupted)) return;
+        if (!may_stay || !error.Is(file_errors::kDiskFull)) throw;
       }
     });
   }

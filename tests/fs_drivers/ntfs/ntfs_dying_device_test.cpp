@@ -354,6 +354,48 @@ TEST_F(NtfsDyingDevice, AFolderInPiecesLosesNoNameOnAFullVolume) {
   }
 }
 
+// What a folder repeats of its files finds no place there. All else does, and whoever asks for what
+// only the folder shows is told.
+TEST_F(NtfsDyingDevice, FilesOfAFolderInPiecesChangeOnAFullVolume) {
+  Make(kSize, 512);
+  for (int i = 0; i < 100; ++i) CreateFile(Long(i));
+  CreateFolder(u"folder");
+  Write(Long(7), 20'000, 1);
+  root().hard_link(u"folder\\same", Long(7));
+  SplinterRoot();
+  Write(u"the rest", kSize);
+  ASSERT_EQ(root().free_space().free, 0);
+  const auto size = [&](const char16_t* folder, const std::u16string& name) {
+    const std::unique_ptr<rio_dir> opened(root().open_dir(folder));
+    return std::unique_ptr<i_dir::iterator>(opened->find(name))->size();
+  };
+  const auto change = [&](uint64_t length, uint8_t seed) {
+    const std::unique_ptr<rio_file> file(root().open_rw(Long(7), true));
+    ASSERT_TRUE(file);
+    file->set_size(length);
+    EXPECT_FALSE(file->has_error()) << std::hex << file->take_error().Code();
+    const std::vector<uint8_t> bytes = Contents(length, seed);
+    uint64_t done = 0;
+    file->seek_set(0);
+    file->write(bytes.data(), length, done);
+    file->flush();
+    EXPECT_FALSE(file->has_error()) << std::hex << file->take_error().Code();
+  };
+
+  change(20'000, 2);
+  root().set_attributes(Long(7), 0x2);
+  EXPECT_EQ(TakeError(), file_errors::kDiskFull.code);
+  change(19'900, 3);
+  EXPECT_EQ(size(u".", Long(7)), 20'000);
+  EXPECT_EQ(size(u"folder", u"same"), 19'900);
+  Mount();
+  EXPECT_EQ(Read(Long(7)), Contents(19'900, 3));
+  change(5'000, 4);  // and now there is room
+  change(5'000, 5);
+  EXPECT_EQ(size(u".", Long(7)), 5'000);
+  ExpectSound();
+}
+
 // A host that is killed while a name moves between records leaves it in up to three of them. All
 // others can still be deleted.
 TEST_F(NtfsDyingDevice, NamesCanBeDeletedAfterAKill) {
