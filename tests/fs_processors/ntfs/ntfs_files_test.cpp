@@ -142,6 +142,37 @@ TEST(NtfsFiles, NamesGoWithTheirFolders) {
   }
 }
 
+// The volume's own tables lead to files by their identifiers and reparse points: to those that are
+// left, and to no others.
+TEST(NtfsFiles, TablesLeadToWhatIsLeft) {
+  for (const int files : {2, 600}) {  // the tables fit their roots; they have several levels
+    SCOPED_TRACE(files);
+    NtfsImage image(NtfsImage::kSize), copy(NtfsImage::kSize * 2);
+    ASSERT_EQ(image.Run("mkntfs -F -Q -q -c 4096 $img && " + NtfsImage::Script() + " mark $img " +
+                        std::to_string(files)),
+              "");
+    ASSERT_EQ(image.Run(NtfsImage::Script() + " marks $img | tee all | grep /goes/ | wc -l"), "");
+    ASSERT_EQ(image.output(), std::to_string(files) + "\n");
+    ASSERT_EQ(image.Run("grep /stays/ all"), "");
+    const std::string expected = image.output();
+    {
+      RecordingDisk disk(image.path()), copy_disk(copy.path());
+      PathFilter filter([](const std::u16string& path) {
+        return path == u"/goes" ? Verdict::kLeaveOut : Verdict::kKeep;
+      });
+      const Bitmap kept = Select(disk, filter);
+      PartitionInfo target = Place(copy_disk);
+      CopyPartition(target, Place(disk), {.kind = FileSystemKind::kNtfs, .cluster_size = 16}, kept);
+      FixupPartitionWithExclusions(Place(disk), ForMount(FileSystemKind::kNtfs), kept);
+    }
+    for (NtfsImage* each : {&image, &copy}) {
+      EXPECT_EQ(each->FindFaults(), "");
+      EXPECT_EQ(each->Run(NtfsImage::Script() + " marks $img"), "");
+      EXPECT_EQ(each->output(), expected);
+    }
+  }
+}
+
 // A damaged selection leaves out files without which there is no volume.
 TEST(NtfsFiles, ASelectionHoldsTheSystemsFiles) {
   const auto image = NtfsImage::Filled(4096);
