@@ -78,8 +78,7 @@ FileRecord BaseFileRecord::Record(uint64_t number) {
   return FileRecord(records_.at(number));
 }
 
-// Attributes that have moved to another record may still be in the old one as well, when the device
-// died in between.
+// What a killed host left in two records: see ntfs_driver.h.
 void BaseFileRecord::DropUnlisted(uint64_t number) {
   const FileRecord record(records_.at(number));
   const auto is_listed = [&](Attribute attribute) {
@@ -375,7 +374,7 @@ void BaseFileRecord::RemoveFileName(std::span<const uint8_t> value) {
   if (!place || LinkCount() == 0) Fail(Here(), file_errors::kFileCorrupted);
   Together([&] {
     RemoveAt(*place);
-    // An interrupted change may have left too many.
+    // There may have been more links than names.
     const size_t names = NamesOf(AttributeType::kFileName).size();
     SetLinkCount(std::min<size_t>(LinkCount() - 1, names));
   });

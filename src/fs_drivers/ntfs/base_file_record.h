@@ -3,6 +3,9 @@
 //
 // Everything that changes a file stores it at once, and runs within NTFSDriver::Change(). A file
 // without any name left is freed when its last user lets it go.
+//
+// How attributes find room, and the list that follows them, are in attribute_placement.cpp; what is
+// different in the MFT's own file, in mft_placement.cpp.
 #pragma once
 
 #include <cstdint>

@@ -28,7 +28,7 @@ class FolderIndex {
 
   // Within NTFSDriver::Change(). `value` is that of the name.
   void Add(uint64_t reference, std::span<const uint8_t> value);
-  // A name may have no entry: an interrupted change leaves such.
+  // A name may have no entry.
   void Remove(std::span<const uint8_t> value, uint64_t reference);
   // Another value of the same length.
   void Update(const IndexCursor& entry, std::span<const uint8_t> value);

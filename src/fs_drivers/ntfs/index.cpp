@@ -77,7 +77,7 @@ void IndexCursor::Next() {
   };
   const IndexEntry next = entry().next();
   if (!next.is_last() && !next.has_child()) return move();
-  // One that was on its way from a node to the one below is in both.
+  // A double entry comes again at once.
   std::vector<uint8_t> before(entry().bytes(), next.bytes());
   do move();
   while (valid() && index_->AreSame(entry(), IndexEntry(before.data())));

@@ -4,12 +4,14 @@
 //   IndexCursor entry = index.Find(key);             // the first entry not before the key
 //   for (; entry.valid(); entry.Next()) ... entry.key() ...
 //
-// An entry that moves to another node is there before it leaves the old one. When the device dies
-// in between, who reads sees it once, and the next change of the old node takes it out. A node that
-// is split is replaced by two new ones, and one that no single write can store by another.
+// An entry that moves to another node is there before it leaves the old one. A node that is split
+// is replaced by two new ones, and one that no single write can store by another. What a killed
+// host leaves of that, ntfs_driver.h tells.
 //
 // Nothing of it is kept in memory between calls but by cursors, which hold copies of the nodes that
 // lead to their entry. A cursor must not be used after its index was changed.
+//
+// Reading is in index.cpp, all that changes an index in index_changes.cpp.
 #pragma once
 
 #include <compare>

@@ -229,8 +229,7 @@ void Index::FreeRecord(uint64_t vcn) {
       .Free({position, position + 1});
 }
 
-// A host that is killed while a node is split leaves records in use to which no node leads. Other
-// systems list the names in them a second time, also when their files are gone.
+// Those that a killed host left: see ntfs_driver.h.
 void Index::FreeLostRecords() {
   if (collation_ != index_root::kByFileName || !driver_.NoteChangeOfFolder(file_.number()) ||
       !file_.Open(AttributeType::kBitmap, name_)) {
@@ -424,7 +423,7 @@ void Index::Remove(const IndexCursor& entry) {
   const Bytes removed = CopyOf(At(node));
   const IndexEntry same(const_cast<uint8_t*>(removed.data()));
   RemoveInner(std::move(path), LeafPlace::kLast);
-  // One that was on its way from a node to the one below is in both.
+  // A double entry is in the node below, too.
   const IndexCursor next = Find(same.key());
   if (next.valid() && AreSame(next.entry(), same)) Remove(next);
 }
@@ -457,8 +456,7 @@ void Index::RemoveInner(Path path, LeafPlace place) {
   const IndexEntry same(const_cast<uint8_t*>(replacement.data()));
   IndexCursor first = Find(same.key());
   while (first.valid() && !AreSame(first.entry(), same)) first.Next();
-  // An interrupted change may have left it here, too, while it stands before this leaf: then the
-  // leaf has nothing of its own.
+  // A double entry that stands before this leaf, too: then the leaf has nothing of its own.
   if (first.valid() && first.path_.back().vcn != to_leaf.back().vcn) {
     Erase(leaf, end);
     RequireSound(!HasEntries(leaf), Here());
@@ -520,7 +518,7 @@ void Index::ReleaseEmpty(Path path) {
     if (!is_last) to_neighbour.back().entry = next;
     DescendToLeaf(to_neighbour, is_last ? LeafPlace::kLast : LeafPlace::kFirst);
     Node& neighbour = to_neighbour.back();
-    // One that was on its way down before is there already.
+    // A double entry is there already.
     if (!At(neighbour).is_last() && AreSame(At(neighbour), IndexEntry(moved.data()))) {
       Erase(neighbour.bytes, neighbour.entry);
     }

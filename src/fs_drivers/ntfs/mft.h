@@ -29,8 +29,7 @@ class Mft {
   // Counts up the record's update sequence.
   void Write(uint64_t number, std::span<uint8_t> record);
 
-  // A host that was killed may have left copies of records that differ from them. Others do not
-  // mount such a volume.
+  // Others do not mount a volume whose copies of records differ from them.
   void RenewMirror();
 
   // An empty record that is now in use.

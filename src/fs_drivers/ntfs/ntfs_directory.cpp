@@ -120,10 +120,9 @@ void NTFSDirectory::CreateDirectory(std::u16string_view name) {
 }
 
 void NTFSDirectory::RemoveName(const Entry& entry) {
-  // An interrupted change may have left a second entry, and others may have deleted the file since.
+  // A stale entry: the file is gone, or has no such name.
   if (driver_.IsGone(entry.reference)) return entries_.Remove(entry.value, entry.reference);
   const auto record = driver_.GetFileRecord(entry.reference);
-  // Or an entry for a name that the file has no longer.
   if (!record->HasFileName(entry.value)) return entries_.Remove(entry.value, entry.reference);
 
   std::vector<BaseFileRecord::FileName> removed{entry.value};

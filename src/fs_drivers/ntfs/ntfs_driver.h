@@ -2,6 +2,26 @@
 //
 // Whatever changes the volume's own structures does so within Change(), which undoes a change whose
 // steps do not all succeed. Nothing is changed in memory only: blocks hold it, or it is on disk.
+//
+// What a killed host may leave, and who passes by it or takes it away:
+//
+// - Double entries: an index entry that was on its way from one node to another is in both.
+//   Index::ReadBelow() and IndexCursor::Next() show it once; a change that meets it leaves one.
+// - Lost index records, in use though no node leads there. Other systems list the names in them,
+//   too. Index::FreeLostRecords() looks for them before a folder's first change.
+// - Stale entries of a folder: others have deleted a file, or one of its names, through one of two
+//   such entries. NTFSDirectory::RemoveName() takes them away.
+// - Names without an entry in their folder: FolderIndex::Remove() and NTFSFileObject::Update() pass
+//   by. More links than names: BaseFileRecord::RemoveFileName() counts anew.
+// - Folders with two names: IsLeftOver() hides one, FinishMove() takes it away.
+// - Attributes in two records of a file, whose list tells which one counts.
+//   BaseFileRecord::DropUnlisted() drops the other.
+// - Clusters behind a file's size. Stream::ResizeClusters() uses or frees them.
+// - Reparse points and identifiers that the volume's tables lack. volume_indexes.cpp does not mind.
+// - Of the first records, those that the MFT was about to get: Mft::AllocateForItself() takes them.
+//   Copies that differ from them: Mft::RenewMirror().
+// - Clusters, records and whole files to which nothing leads. They stay until another system checks
+//   the volume.
 #pragma once
 
 #include <map>

@@ -4,6 +4,8 @@
 // A file owns its streams; each lives as long as the file's object. After its attribute was removed
 // every operation throws "file corrupted". Who changes the volume's own structures does so within
 // NTFSDriver::Change().
+//
+// Reading and writing are in stream.cpp, all that changes the size or the place in stream_size.cpp.
 #pragma once
 
 #include <cstdint>
