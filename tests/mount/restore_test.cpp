@@ -125,4 +125,50 @@ TEST(RestoreBySectors, TakesPartitionsThatNoProcessorTakes) {
   }
 }
 
+// A backup by sectors also has what lies behind the file system. On NTFS that is the boot sector's
+// copy, which only some volumes have right behind their clusters.
+TEST(RestoreBySectors, BringsBackWhatLiesBehindTheFileSystem) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"truncate -s 20M part && mkntfs -FQ -p 2048 -H 16 -S 63 part", "ntfsfix -n"},
+      {"truncate -s 40M part && mkfs.fat -F32 -s1 part 39000", "fsck.fat -n"},
+      {"truncate -s 9M part && mke2fs -q -F -t ext3 part 8M", "e2fsck -fn"},
+  };
+  for (const auto& [make, judge] : cases) {
+    SCOPED_TRACE(make);
+    Backup backup;
+    ASSERT_TRUE(backup.Run(make)) << backup.output();
+    ASSERT_TRUE(
+        backup.Run("printf end | dd of=part conv=notrunc bs=1 seek=$(($(stat -c %s part) - "
+                   "600))"));
+    ASSERT_TRUE(backup.Pack("--sector-by-sector", "part"));
+    std::unique_ptr<BackupImageReader> image;
+    ASSERT_FALSE(CreateBackupImageReader(
+        prepared_partition::Open(backup.Path("archive"), backup.Path("mount"), "backup.zar"),
+        image));
+    PartitionInfo info;
+    resizer::PartitionDescriptor descriptor;
+    ASSERT_FALSE(image->GetPartition(Backup::kFirstPartition, info, descriptor));
+    for (const int more : {0, 1000, -1}) {
+      SCOPED_TRACE(more);
+      const uint64_t room = info.sector_count + more;
+      RestoreTarget target(backup, 100 + room + 100);
+      target.info.start_sector = 100;
+      target.info.sector_count = room;
+      ResizeParameters parameters;
+      parameters.keep_geometry = true;
+      const Common::Error error =
+          image->RestorePartitionTo(Backup::kFirstPartition, target.info, parameters, nullptr);
+      EXPECT_FALSE(error) << std::hex << error.Code();
+      EXPECT_TRUE(target.disk->WroteOnlyWithin({{100, room}}));
+      const uint64_t whole = std::min(room, info.sector_count);
+      EXPECT_TRUE(backup.Run("dd if=out.img of=back bs=512 skip=100 count=" +
+                             std::to_string(whole) + " && cmp -n $(stat -c %s back) part back"))
+          << backup.output();
+      if (more >= 0) {
+        EXPECT_TRUE(backup.Run(std::string(judge) + " back")) << backup.output();
+      }
+    }
+  }
+}
+
 }  // namespace

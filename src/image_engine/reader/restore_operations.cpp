@@ -182,7 +182,8 @@ void BackupImageReaderImp::RestoreBySectors(uint32_t item, const PartitionItem& 
     Progress progress;
     SetReceiver(progress, parameters, progress_start);
     PartitionPlace place = restored;
-    place.sector_count = restored.file_system_sectors;
+    // Behind a file system that is fitted to its place, nothing of the old one means anything.
+    if (!stays) place.sector_count = restored.file_system_sectors;
     RestoreStreamToDisk(*stream, place, skipped.value_or(Bitmap()), progress);
   }
   FixupKeptFiles(restored, parameters, kept_files);
