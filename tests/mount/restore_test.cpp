@@ -130,7 +130,8 @@ TEST(RestoreBySectors, TakesPartitionsThatNoProcessorTakes) {
 TEST(RestoreBySectors, BringsBackWhatLiesBehindTheFileSystem) {
   const std::pair<const char*, const char*> cases[] = {
       {"truncate -s 20M part && mkntfs -FQ -p 2048 -H 16 -S 63 part", "ntfsfix -n"},
-      {"truncate -s 40M part && mkfs.fat -F32 -s1 part 39000", "fsck.fat -n"},
+      {"truncate -s 40M part && mkfs.fat -F32 -s1 part 39000",
+       "fsck.fat -n back && cmp -n 512 -i 0:3072 back"},
       {"truncate -s 9M part && mke2fs -q -F -t ext3 part 8M", "e2fsck -fn"},
   };
   for (const auto& [make, judge] : cases) {
@@ -138,8 +139,8 @@ TEST(RestoreBySectors, BringsBackWhatLiesBehindTheFileSystem) {
     Backup backup;
     ASSERT_TRUE(backup.Run(make)) << backup.output();
     ASSERT_TRUE(
-        backup.Run("printf end | dd of=part conv=notrunc bs=1 seek=$(($(stat -c %s part) - "
-                   "600))"));
+        backup.Run("seek=$(($(stat -c %s part) - 600))\n"
+                   "printf end | dd of=part conv=notrunc bs=1 seek=$seek"));
     ASSERT_TRUE(backup.Pack("--sector-by-sector", "part"));
     std::unique_ptr<BackupImageReader> image;
     ASSERT_FALSE(CreateBackupImageReader(
@@ -160,13 +161,17 @@ TEST(RestoreBySectors, BringsBackWhatLiesBehindTheFileSystem) {
           image->RestorePartitionTo(Backup::kFirstPartition, target.info, parameters, nullptr);
       EXPECT_FALSE(error) << std::hex << error.Code();
       EXPECT_TRUE(target.disk->WroteOnlyWithin({{100, room}}));
-      const uint64_t whole = std::min(room, info.sector_count);
-      EXPECT_TRUE(backup.Run("dd if=out.img of=back bs=512 skip=100 count=" +
-                             std::to_string(whole) + " && cmp -n $(stat -c %s back) part back"))
+      const std::string take_back = "dd if=out.img of=back bs=512 skip=100 count=" +
+                                    std::to_string(std::min(room, info.sector_count));
+      EXPECT_TRUE(backup.Run(take_back + " && cmp -n $(stat -c %s back) part back"))
           << backup.output();
-      if (more >= 0) {
-        EXPECT_TRUE(backup.Run(std::string(judge) + " back")) << backup.output();
-      }
+      if (more < 0) continue;
+
+      // With its new place in the boot sector, and in the copy of that.
+      parameters.keep_geometry = false;
+      EXPECT_FALSE(
+          image->RestorePartitionTo(Backup::kFirstPartition, target.info, parameters, nullptr));
+      EXPECT_TRUE(backup.Run(take_back + " && " + judge + " back")) << backup.output();
     }
   }
 }

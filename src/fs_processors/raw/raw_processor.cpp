@@ -3,11 +3,23 @@
 #include <algorithm>
 
 #include "fs_formats/fat/boot_sector.h"
+#include "fs_formats/ntfs/boot_sector.h"
 #include "fs_processors/errors.h"
 #include "kernel/aligned_buffer.h"
 #include "kernel/rounding.h"
 
 namespace resizer {
+
+namespace {
+
+// Where a boot sector says that its copy lies, from the partition's start; 0: it does not.
+uint64_t CopyNamedBy(const uint8_t* boot_sector, FileSystemKind kind) {
+  if (kind == FileSystemKind::kNtfs) return ntfs::boot_sector::kTotalSectors.Get(boot_sector);
+  if (kind == FileSystemKind::kFat32) return fat::boot_sector::kBootSectorCopy.Get(boot_sector);
+  return 0;
+}
+
+}  // namespace
 
 void NoFSProcessor::CalculateParameters(const ResizeParameters& parameters, FSProcessor* source) {
   if (parameters.cluster_size >= 2) throw FormatImpossible(Here());
@@ -59,15 +71,16 @@ void NoFSProcessor::DecideOnBootSectors(const ResizeParameters& parameters) {
 
 void NoFSProcessor::FixupInPlace(const ResizeParameters& parameters) {
   DecideOnBootSectors(parameters);
+  info_.file_system_sectors = info_.sector_count;  // NTFS has a copy of its boot sector behind it
   if (fix_boot_sectors_) FixBootSectorsInPlace();
 }
 
 void NoFSProcessor::FixBootSectorsInPlace() {
   AlignedBuffer sector(info_.sector_size);
   ReadSectors(0, 1, sector.data());
+  const uint64_t known = BootSectorCopy();
+  const uint64_t copy = known != 0 ? known : FindBootSectorCopy(sector);
   if (PatchBootSector(sector.data(), hidden_sector_base_)) WriteSectors(0, 1, sector.data());
-
-  const uint64_t copy = BootSectorCopy();
   if (copy == 0) return;
   ReadSectors(copy, 1, sector.data());
   if (PatchBootSector(sector.data(), 0)) {
@@ -92,6 +105,15 @@ uint64_t NoFSProcessor::BootSectorCopy() const {
   const bool inside =
       position > info_.start_sector && position - info_.start_sector < info_.file_system_sectors;
   return inside ? position - info_.start_sector : 0;
+}
+
+uint64_t NoFSProcessor::FindBootSectorCopy(std::span<const uint8_t> boot_sector) {
+  if (boot_sector.size() < 512) return 0;
+  const uint64_t position = CopyNamedBy(boot_sector.data(), carried_.kind);
+  if (position == 0 || position >= info_.file_system_sectors) return 0;
+  AlignedBuffer copy(info_.sector_size);
+  ReadSectors(position, 1, copy.data());
+  return std::ranges::equal(std::span<const uint8_t>(copy), boot_sector) ? position : 0;
 }
 
 // Answers whether it is a boot sector at all.

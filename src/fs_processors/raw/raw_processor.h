@@ -48,6 +48,9 @@ class NoFSProcessor : public FSProcessor {
 
   // Where the first copy of the boot sector lies in the partition; 0 when there is none.
   uint64_t BootSectorCopy() const;
+  // The same for a partition whose record does not tell: the boot sector does, and what lies there
+  // has to be the same.
+  uint64_t FindBootSectorCopy(std::span<const uint8_t> boot_sector);
 
   PartitionInfo carried_;  // whose sectors these are
   bool fix_boot_sectors_ = false;
