@@ -4,6 +4,7 @@
 
 #include "archive_media/archive_requests.h"
 #include "fs_processors/errors.h"
+#include "platform/memory.h"
 
 namespace resizer {
 
@@ -77,6 +78,10 @@ std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range) {
 void ReadImageAt(ErrorSiteId site, ri_file& stream, uint64_t position, std::span<uint8_t> bytes) {
   Common::Error error = ReadAt(stream, position, bytes);
   if (error) ThrowImageIoError(site, resizer_errors::kReadFailed, std::move(error));
+}
+
+void CheckMemory(uint64_t bytes) {
+  if (bytes > platform::GlobalMemoryStatusEx().total_page_file) throw NotEnoughMemory(Here());
 }
 
 }  // namespace resizer

@@ -44,11 +44,17 @@ void ReadImageAt(ErrorSiteId site, ri_file& stream, uint64_t position, std::span
 bool SendOptionalRequest(ErrorSiteId site, file_object& stream, control_request& request,
                          CodedMessage failure);
 
-// Asks the archive to have the ranges of bytes at hand; archives that cannot do that are left alone.
+// Asks the archive to have the ranges of bytes at hand; archives that cannot do that are left
+// alone.
 void PreloadRanges(ri_file& stream, const RangeSet& set);
 
 // The bytes of a range that an image names. One that does not lie inside the stream is
 // CorruptImage; nothing is allocated for it.
 std::vector<uint8_t> ReadBytes(ri_file& stream, ImageRange range);
+
+// Comes before a table is unpacked that will take so many bytes because an image says so. Throws
+// NotEnoughMemory when the machine does not have them: the system would promise them nonetheless,
+// and end the process that uses them.
+void CheckMemory(uint64_t bytes);
 
 }  // namespace resizer

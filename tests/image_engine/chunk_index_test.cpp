@@ -6,6 +6,7 @@
 #include "image_engine/records/tagged_store.h"
 #include "image_engine/streams/chunk_maps.h"
 #include "kernel/errors/error.h"
+#include "platform/memory.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/hex.h"
 #include "tests/fixtures/memory_file.h"
@@ -48,6 +49,15 @@ TEST(ChunkIndex, TableMustHoldTheCountedEntries) {
         << count;
   }
   EXPECT_EQ(CodeOf([&] { DecodeChunkTable({}, 0, compression::kFast); }), kCorrupt);
+}
+
+// A small table that is no table: to find that out, it would have to be unpacked.
+TEST(ChunkIndex, TableMustFitIntoTheMachine) {
+  const uint64_t count =
+      platform::GlobalMemoryStatusEx().total_page_file / (12 + sizeof(ChunkEntry)) + 1;
+  const Bytes table(count * 12 / 1000);
+  EXPECT_EQ(CodeOf([&] { DecodeChunkTable(table, count, compression::kFast); }),
+            resizer_errors::kNoMemory.code);
 }
 
 using Header = std::initializer_list<std::pair<uint16_t, uint64_t>>;

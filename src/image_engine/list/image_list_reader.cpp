@@ -40,6 +40,7 @@ class ListParser {
 
   // The newest point in time has the image's name, and not the one that it was stored with.
   ImageList Parse(std::span<const std::span<const uint8_t>> stores, const std::u16string& name) {
+    CheckMemory(stores.size() * sizeof(ImageItem));
     for (const auto& bytes : stores) {
       StoreReader store(bytes);
       ImageItem item = ReadImageItem(store, items_.count() == 0);

@@ -60,6 +60,7 @@ template <typename Entry, size_t SectorWidth>
 std::vector<Entry> Decode(std::span<const uint8_t> table, uint64_t count, uint32_t compression) {
   constexpr uint64_t kEntryWidth = kPositionWidth + kSizeWidth + SectorWidth;
   if (count > table.size() * kDeflateLimit / kEntryWidth) throw CorruptImage(Here());
+  CheckMemory(table.size() + count * (kEntryWidth + sizeof(Entry)));
   const uint64_t size = count * kEntryWidth;
   const auto planes = std::make_unique_for_overwrite<uint8_t[]>(size);
   if (CreateDecompressor(compression)->Process(table, {planes.get(), size}) != size) {
