@@ -404,6 +404,46 @@ TEST(RandomAccessStreamTest, HasASoundLayoutWhateverTheSize) {
   }
 }
 
+// The tree keeps 512 of its blocks in memory. Here each write changes another one, twice.
+TEST(RandomAccessStreamTest, LosesNothingBeyondItsCache) {
+  constexpr uint64_t kStep = 64;  // a block of the tree tells of fewer sectors
+  constexpr uint64_t kCount = 700;
+  for (const bool preserve : {false, true}) {
+    SCOPED_TRACE(preserve);
+    Archive archive;
+    Mounter mounter(archive, kNoBlock, preserve);
+    const auto source = mounter.Source(kStep * kCount);
+    const auto stream =
+        RandomAccessStream::Create(source, ChunkGeometry(kSectorSize, 1, 2, 0), mounter.writing);
+    const auto data = [](uint64_t i, int round) {
+      return Bytes(kSectorSize, static_cast<uint8_t>(1 + (i + round) % 251));
+    };
+    Common::Error status;
+    for (const int round : {0, 1}) {
+      for (uint64_t i = 0; i < kCount; ++i) {
+        stream->Io(status, IoOperation::kWrite, i * kStep + round, data(i, round).data(), 1);
+        ASSERT_FALSE(status);
+      }
+    }
+    stream->Io(status, IoOperation::kCommit, 0, nullptr, 0);
+    ASSERT_FALSE(status);
+
+    ChunkIndex index = ReadChunkIndex(archive, stream->header_range());
+    const auto again = RandomAccessStream::Open(source, index.header);
+    for (RandomAccessStream* each : {stream.get(), again.get()}) {
+      EXPECT_EQ(CodeOf([&] { each->CheckLayout(); }), 0u);
+      for (uint64_t i = 0; i < kCount; ++i) {
+        Bytes read(2 * kSectorSize);
+        each->Io(status, IoOperation::kRead, i * kStep, read.data(), 2);
+        ASSERT_FALSE(status);
+        Bytes expected = data(i, 0);
+        std::ranges::copy(data(i, 1), std::back_inserter(expected));
+        ASSERT_EQ(read, expected) << i;
+      }
+    }
+  }
+}
+
 // Any number in any block of the tree may be anything, with a checksum that holds. Reading and
 // writing the partition then ends, with an error or without.
 TEST(RandomAccessStreamTest, EndsWithDamagedTrees) {
