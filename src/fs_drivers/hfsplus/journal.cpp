@@ -132,20 +132,21 @@ class JournalReader {
   void CheckHeader() {
     const uint8_t* const header = &header_[0];
     list_size_ = journal_header::kListSize.Get(header);
+    unit_ = journal_header::kHeaderSize.Get(header);
     const auto in_ring = [&](uint64_t position) {
-      return position >= sector_size_ && position < size_ && position % sector_size_ == 0;
+      return position >= unit_ && position < size_ && position % unit_ == 0;
     };
     RequireSound(journal_header::kMagic.Get(header) == journal_header::kMagicValue &&
                      journal_header::kEndian.Get(header) == journal_header::kEndianValue &&
-                     journal_header::kJournalSize.Get(header) == size_ && list_size_ > 0 &&
-                     list_size_ <= kLargestList && list_size_ % sector_size_ == 0 &&
-                     journal_header::kHeaderSize.Get(header) == sector_size_ &&
+                     journal_header::kJournalSize.Get(header) == size_ && unit_ > 0 &&
+                     unit_ % sector_size_ == 0 && offset_ % unit_ == 0 && size_ % unit_ == 0 &&
+                     list_size_ > 0 && list_size_ <= kLargestList && list_size_ % unit_ == 0 &&
                      in_ring(journal_header::kStart.Get(header)) &&
                      in_ring(journal_header::kEnd.Get(header)) && header_ == Checked(header_),
                  Here());
   }
 
-  uint64_t RingSize() const { return size_ - sector_size_; }
+  uint64_t RingSize() const { return size_ - unit_; }
   // Positions count from the journal's start; the ring begins behind the header.
   uint64_t Advance(uint64_t position, uint64_t bytes) const {
     position += bytes;
@@ -156,7 +157,7 @@ class JournalReader {
     Bytes result(bytes);
     const uint64_t first = std::min(bytes, size_ - position);
     volume_.ReadSectors(result.data(), (offset_ + position) / sector_size_, first / sector_size_);
-    volume_.ReadSectors(result.data() + first, (offset_ + sector_size_) / sector_size_,
+    volume_.ReadSectors(result.data() + first, (offset_ + unit_) / sector_size_,
                         (bytes - first) / sector_size_);
     return result;
   }
@@ -196,18 +197,18 @@ class JournalReader {
     for (size_t i = 1; i < count; ++i) {
       const uint8_t* const entry = &list[(i + 1) * block_list::kEntrySize];
       const uint32_t size = block_list::kSize.Get(entry);
-      RequireSound(size > 0 && size % sector_size_ == 0 && size <= left - used, Here());
+      RequireSound(size > 0 && size % unit_ == 0 && size <= left - used, Here());
       const uint64_t place = Advance(position, used);
       used += size;
       const uint64_t home = block_list::kSector.Get(entry);
       if (home == block_list::kCancelled) continue;
-      RequireHome(home, size / sector_size_);
+      RequireHome(home, size / unit_);
       if (has_checksums && !Matches(place, size, block_list::kBlockChecksum.Get(entry))) {
         copies.DropPending();
         return 0;
       }
       for (uint32_t part = 0; part < size; part += sector_size_) {
-        copies.Add(home + part / sector_size_,
+        copies.Add((home * unit_ + part) / sector_size_,
                    {(offset_ + Advance(place, part)) / sector_size_, false});
       }
     }
@@ -223,11 +224,11 @@ class JournalReader {
   }
 
   // A copy belongs to the volume, and never into the journal itself.
-  void RequireHome(uint64_t sector, uint64_t count) const {
-    const uint64_t journal = offset_ / sector_size_, journal_end = (offset_ + size_) / sector_size_;
-    const uint64_t total = volume_.SectorCount();
-    RequireSound(count <= total && sector <= total - count &&
-                     (sector + count <= journal || sector >= journal_end),
+  void RequireHome(uint64_t first, uint64_t count) const {
+    const uint64_t journal = offset_ / unit_, journal_end = (offset_ + size_) / unit_;
+    const uint64_t total = volume_.SectorCount() * sector_size_ / unit_;
+    RequireSound(count <= total && first <= total - count &&
+                     (first + count <= journal || first >= journal_end),
                  Here());
   }
 
@@ -236,6 +237,7 @@ class JournalReader {
   uint64_t info_sector_ = 0;
   uint64_t offset_ = 0;  // of the journal on the volume
   uint64_t size_ = 0;
+  uint64_t unit_ = 0;  // a sector of the disk that it was made on
   uint64_t list_size_ = 0;
   uint32_t sequence_ = 0;  // of the transaction that was read last
   std::vector<Extent> blocks_;

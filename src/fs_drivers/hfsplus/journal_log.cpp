@@ -13,6 +13,12 @@ JournalLog::JournalLog(CachedVolume& volume, uint64_t first_sector, Bytes header
     : volume_(volume), first_sector_(first_sector), header_(std::move(header)) {}
 
 bool JournalLog::Write(const ChangedBlocks& blocks) {
+  // A volume may end within one of the journal's sectors, and then none can hold its last block.
+  const auto is_whole = [&](const auto& block) {
+    return block.second.size() % kHeaderSize.Get(&header_[0]) == 0;
+  };
+  if (!std::ranges::all_of(blocks, is_whole)) return false;
+
   // Besides the blocks, a list has its own fields and an entry that names none.
   const ptrdiff_t most = kListSize.Get(&header_[0]) / block_list::kEntrySize - 2;
   const uint32_t sequence = std::max(kSequence.Get(&header_[0]) + 1, 1u);
@@ -57,7 +63,7 @@ void JournalLog::AppendTransaction(ChangedBlocks::const_iterator first,
     JournalChecksum checksum;
     checksum.Add(bytes);
     uint8_t* const entry = &list[++count * block_list::kEntrySize];
-    block_list::kSector.Set(entry, sector);
+    block_list::kSector.Set(entry, sector * volume_.SectorSize() / kHeaderSize.Get(&header_[0]));
     block_list::kSize.Set(entry, static_cast<uint32_t>(bytes.size()));
     block_list::kBlockChecksum.Set(entry, checksum.Get());
     log.insert(log.end(), bytes.begin(), bytes.end());

@@ -34,9 +34,11 @@ inline constexpr Field<uint64_t> kEnd{16};   // of the last transaction; equal w
 inline constexpr Field<uint64_t> kJournalSize{24};
 inline constexpr Field<uint32_t> kListSize{32};  // of the area for each list of blocks
 inline constexpr Field<uint32_t> kChecksum{36};
-inline constexpr Field<uint32_t> kHeaderSize{40};  // the transactions' ring begins behind it
-inline constexpr size_t kSize = 44;                // as far as the checksum tells
-inline constexpr Field<uint32_t> kSequence{44};    // of the last transaction ever written
+// A sector of the disk that the journal was made on, which all in it is counted in. The ring of
+// transactions begins behind it.
+inline constexpr Field<uint32_t> kHeaderSize{40};
+inline constexpr size_t kSize = 44;              // as far as the checksum tells
+inline constexpr Field<uint32_t> kSequence{44};  // of the last transaction ever written
 
 inline constexpr uint32_t kMagicValue = 0x4a4e4c78;
 inline constexpr uint32_t kEndianValue = 0x12345678;
@@ -58,7 +60,7 @@ inline constexpr size_t kChecked = 32;
 inline constexpr uint32_t kBlocksHaveChecksums = 1;
 
 // Of an entry.
-inline constexpr Field<uint64_t> kSector{0};
+inline constexpr Field<uint64_t> kSector{0};  // on the volume, counted in the journal's sectors
 inline constexpr Field<uint32_t> kSize{8};
 inline constexpr Field<uint32_t> kBlockChecksum{12};
 inline constexpr uint64_t kCancelled = ~uint64_t{0};  // as a sector: the contents count no more

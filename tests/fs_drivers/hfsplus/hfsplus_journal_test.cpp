@@ -92,7 +92,7 @@ class JournalWriter {
     for (size_t i = 0; i < bytes.size(); i += kSector) {
       disk_.Write(first_ + end_ / kSector, {&bytes[i], &bytes[i] + kSector});
       end_ += kSector;
-      if (end_ == size_) end_ = kSector;
+      if (end_ == size_) end_ = LoadLe<uint32_t>(&header_[40]);
     }
   }
   void Finish() {
@@ -159,6 +159,44 @@ TEST_F(HfsPlusJournal, NewestCopiesAreSeenAndStoredWithTheFirstChange) {
   EXPECT_EQ(Letters(*volume.Mount()), "d" + expected.substr(1));
 }
 
+TEST(HfsPlusJournalOfAnotherDisk, CountsInItsSectors) {
+  constexpr uint64_t kLarge = 4096, kRatio = kLarge / kSector;
+  fixtures::HfsPlusVolume volume(20 << 20, "--journal --sector 4096");
+  fixtures::RecordingDisk& disk = volume.disk();
+  std::string text(3 * kLarge, 'a');
+  uint64_t home = 0;
+  {
+    const auto driver = volume.Mount();
+    const auto file = driver->GetDirectoryObject(0)->CreateFile(u"file");
+    file->Write(text.data(), 0, text.size());
+    home = file->GetExtent(0).first / kRatio;
+  }
+  // The list is the last in the ring, and what it tells of lies at the start.
+  JournalWriter journal(disk, (8 << 20) - kListSize);
+  journal.Add({{home + 1, Bytes(kLarge, 'b')}});
+  auto driver = volume.Mount();
+  const auto root = driver->GetDirectoryObject(0);
+  root->OpenFileByName(u"file")->Read(text.data(), 0, text.size());
+  EXPECT_TRUE(text == std::string(kLarge, 'a') + std::string(kLarge, 'b') + text.substr(0, kLarge));
+
+  // What this driver puts into it, others write to where it belongs.
+  root->CreateFile(u"new");
+  uint64_t place = journal.first() + LoadLe<uint64_t>(&disk.Read(journal.first(), 1)[16]) / kSector;
+  driver->Flush();
+  const Bytes list = disk.Read(place, kListSize / kSector);
+  place += kListSize / kSector;
+  const auto count = LoadLe<uint16_t>(&list[2]);
+  EXPECT_GT(count, 1);
+  for (size_t i = 1; i < count; ++i) {
+    const uint8_t* const entry = &list[16 * (i + 1)];
+    const uint64_t sectors = LoadLe<uint32_t>(entry + 8) / kSector;
+    EXPECT_EQ(disk.Read(LoadLe<uint64_t>(entry) * kRatio, sectors), disk.Read(place, sectors));
+    place += sectors;
+  }
+  driver = nullptr;
+  volume.Check();
+}
+
 // What another file puts into blocks that the journal still speaks of is newer than the journal.
 TEST_F(HfsPlusJournal, NewFilesAreNotOverwrittenByIt) {
   JournalWriter journal(volume.disk(), kSector);
@@ -215,7 +253,8 @@ TEST_F(HfsPlusJournal, DamageIsRefused) {
   constexpr uint32_t kDamaged = file_errors::kFileCorrupted.code;
 
   const std::pair<size_t, uint64_t> header_fields[] = {
-      {0, 0x4c4e4a78}, {4, 0x78563412}, {32, 2000}, {32, 2 << 20}, {40, 1024}, {24, 4096}};
+      {0, 0x4c4e4a78}, {4, 0x78563412}, {32, 2000},     {32, 2 << 20}, {40, 0},
+      {40, 3},         {40, 1024},      {40, 1u << 31}, {24, 4096}};
   for (const auto& [offset, value] : header_fields) {
     journal.SetHeader(offset, static_cast<uint32_t>(value));
     EXPECT_EQ(code(), kDamaged) << "header " << offset;
