@@ -117,6 +117,15 @@ bool AllocationFile::Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint
   return true;
 }
 
+void AllocationFile::Free(std::span<const Extent> blocks) {
+  // Files that earlier versions made may have the last block, too, which stays in use.
+  const uint32_t end = metadata_.EndForFiles();
+  for (const Extent& extent : blocks) {
+    if (extent.start >= end) continue;
+    freed_.push_back({extent.start, std::min(extent.count, end - extent.start)});
+  }
+}
+
 std::optional<Extent> AllocationFile::Lend(uint32_t count, uint32_t granule) {
   FreeSpace& usual = free_space();
   for (FreeSpace* space : {&reserve_, &usual}) {

@@ -28,9 +28,7 @@ class AllocationFile {
   // happens, when there are not so many.
   [[nodiscard]] bool Allocate(uint32_t count, ExtentsDescriptorArray& fork, uint32_t granule = 1);
   // Nobody gets them before the volume was stored: until then it may need their contents again.
-  void Free(std::span<const Extent> blocks) {
-    freed_.insert(freed_.end(), blocks.begin(), blocks.end());
-  }
+  void Free(std::span<const Extent> blocks);
 
   // For what is needed only until the volume was stored: up to `count` blocks, a multiple of
   // `granule`. Nothing when no free run is long enough.

@@ -231,12 +231,13 @@ std::vector<Extent> HFSPlusMetadata::ReservedBlocks() {
     const auto extents = file->extents().extents();
     reserved.insert(reserved.end(), extents.begin(), extents.end());
   }
-  // The header's copy lies at the end of the volume, which its blocks may reach or not.
-  const uint64_t copy = CopyPosition() / block_size();
-  if (copy < total_blocks()) {
-    reserved.push_back({static_cast<uint32_t>(copy), total_blocks() - static_cast<uint32_t>(copy)});
-  }
+  reserved.push_back({EndForFiles(), total_blocks() - EndForFiles()});
   return reserved;
+}
+
+uint32_t HFSPlusMetadata::EndForFiles() const {
+  const auto kept = static_cast<uint32_t>(DivideUp(volume_header::kPosition, block_size()));
+  return total_blocks() - std::min(total_blocks(), kept);
 }
 
 }  // namespace hfsplus

@@ -90,6 +90,9 @@ class HFSPlusMetadata {
 
   // What is never free, whatever the bitmap says.
   std::vector<Extent> ReservedBlocks();
+  // The last 1024 bytes of the blocks are kept for the header's copy. It lies at the end of the
+  // volume, which may be behind them all, but others cut off files that reach into them even then.
+  uint32_t EndForFiles() const;
 
  private:
   // How the trees stay sound while Store() writes the changes to where they belong. What it has

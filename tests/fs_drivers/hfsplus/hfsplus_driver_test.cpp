@@ -618,6 +618,42 @@ TEST(HfsPlusDriver, AFullVolumeTakesWhatFits) {
   volume.Check();
 }
 
+// The header's copy lies behind all blocks, and yet the last one is kept for it.
+TEST(HfsPlusDriver, NoFileGetsTheLastBlock) {
+  HfsPlusVolume volume((3 << 20) + 2048);
+  {
+    const auto driver = volume.Mount();
+    driver->GetDirectoryObject(0)->CreateFile(u"old")->Write("old", 0, 3);
+    driver->Flush();
+    volume.disk().FailForGood(Fdisk::IoOperation::kWrite);
+  }
+  volume.disk().Heal();
+  {
+    // It has to find out what is free.
+    const auto driver = volume.Mount();
+    const std::vector<uint8_t> bytes(4 << 20, 7);
+    driver->GetDirectoryObject(0)->CreateFile(u"new")->Write(bytes.data(), 0, bytes.size());
+  }
+  volume.Check();
+
+  // Where a file has it all the same, that file can go.
+  {
+    const auto driver = volume.Mount();
+    hfsplus::HFSPlusMetadata& metadata = driver->metadata();
+    metadata.Change([&] {
+      hfsplus::CatalogEntry entry = metadata.catalog().Get(hfsplus::kRootFolderId, u"old");
+      uint8_t* const fork = entry.data() + hfsplus::catalog_record::kDataFork;
+      hfsplus::fork::kTotalBlocks.Set(fork, 2);
+      hfsplus::StoreBe<uint32_t>(fork + hfsplus::fork::kExtents + 8, metadata.total_blocks() - 1);
+      hfsplus::StoreBe<uint32_t>(fork + hfsplus::fork::kExtents + 12, 1);
+      metadata.catalog().Store(entry);
+    });
+  }
+  EXPECT_EQ(ReadFile(*volume.Mount()->OpenRootDirectory(), u"old"), "old");
+  volume.Mount()->GetDirectoryObject(0)->DeleteFile(u"old");
+  volume.Check();
+}
+
 // It has no room to change its trees beside their old state.
 TEST(HfsPlusDriver, AFullVolumeIsOnlyReadWhenAChangeBrokeOff) {
   HfsPlusVolume volume(1 << 20, "--block 512 --node 1024");
