@@ -779,6 +779,16 @@ TEST(HfsPlusDriver, DeletedFilesAreWholeUntilTheyAreGone) {
   EXPECT_TRUE(ReadFile(*volume.Mount()->OpenRootDirectory(), u"old") == old_text);
 }
 
+TEST(HfsPlusDriver, DeletedFilesTakeTheirAttributesAlong) {
+  HfsPlusVolume volume(8 << 20);
+  ASSERT_TRUE(volume.image().Run(
+      "mkdir files && echo text >files/file && "
+      "python3 '" ZAR_TESTS "/fixtures/hfsplus.py' format $img --attributes --files files"));
+  volume.Check();
+  volume.Mount()->GetDirectoryObject(0)->DeleteFile(u"file");
+  volume.Check();
+}
+
 // All bytes of each kind of record.
 std::map<backup_record_kind, std::string> Records(FileSystemDriver::BackupObject& backup) {
   std::map<backup_record_kind, std::string> records;
