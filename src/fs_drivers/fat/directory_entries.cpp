@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <numeric>
 
 #include "fs_drivers/failure.h"
 #include "fs_drivers/fat/entry_times.h"
@@ -30,32 +32,53 @@ std::vector<uint8_t> MakeEntries(std::u16string_view long_name, const fat::Short
 
 }  // namespace
 
+// Nothing of it has been read yet.
+DirectoryEntries::Page::Page(uint64_t first, uint32_t sectors, uint32_t sector_size,
+                             const Common::Error& why)
+    : first_sector(first),
+      readable(sectors * sector_size, entry::kDeleted),
+      damage(why),
+      missing(sectors),
+      entries(readable.data()) {
+  std::iota(missing.begin(), missing.end(), 0u);
+}
+
 DirectoryEntries::DirectoryEntries(FATDriver& driver, uint32_t first_cluster)
     : driver_(driver), first_cluster_(first_cluster) {
   Load();
 }
 
+// Pages that are known stay: they may have changed, and files are open in them.
 void DirectoryEntries::Load() {
   const fat::Layout& layout = driver_.layout();
-  const uint32_t sector_entries = layout.sector_size / kEntrySize;
-  std::vector<Page> pages;
+  std::vector<uint64_t> places;
+  Common::Error damage;
+  uint32_t sectors = layout.cluster_size, last_cluster = 0;
   if (first_cluster_ == 0 && !driver_.IsFat32()) {
-    const uint32_t sectors = layout.root_directory_sectors;
-    pages.push_back(ReadPage(layout.DataStart() - sectors, sectors));
-    page_entries_ = sectors * sector_entries;
+    sectors = layout.root_directory_sectors;
+    places.push_back(layout.DataStart() - sectors);
   } else {
     const uint32_t start = first_cluster_ != 0 ? first_cluster_ : layout.root_cluster;
-    const auto [clusters, damage] = driver_.GetDirectoryChain(start);
-    for (const uint32_t cluster : clusters) {
-      pages.push_back(ReadPage(driver_.SectorOf(cluster), layout.cluster_size));
-    }
-    if (damage) {  // as if the rest were a cluster that cannot be read
-      pages.emplace_back(0, std::vector(driver_.ClusterBytes(), entry::kDeleted)).damage = damage;
-    }
-    page_entries_ = layout.cluster_size * sector_entries;
-    last_cluster_ = clusters.empty() || damage ? 0 : clusters.back();
+    const FATDriver::DirectoryChain chain = driver_.GetDirectoryChain(start);
+    for (const uint32_t cluster : chain.clusters) places.push_back(driver_.SectorOf(cluster));
+    damage = chain.damage;
+    if (!places.empty() && !damage) last_cluster = chain.clusters.back();
   }
-  pages_ = std::move(pages);
+  if (damage && places.size() + 1 < pages_.size()) throw damage;
+
+  const auto known = std::ranges::mismatch(places, pages_, {}, {}, &Page::first_sector).in1;
+  std::vector<Page> more;
+  for (auto place = known; place != places.end(); ++place) {
+    more.push_back(ReadPage(*place, sectors));
+  }
+  // As if the rest were a cluster that cannot be read.
+  if (damage) more.emplace_back(0, sectors, layout.sector_size, damage);
+  const auto kept = known - places.begin();
+  pages_.reserve(kept + more.size());
+  pages_.erase(pages_.begin() + kept, pages_.end());
+  std::ranges::move(more, std::back_inserter(pages_));
+  page_entries_ = sectors * SectorEntries();
+  last_cluster_ = last_cluster;
   undone_ = driver_.undone();
 }
 
@@ -64,26 +87,55 @@ DirectoryEntries::Page DirectoryEntries::ReadPage(uint64_t first_sector, uint32_
     return {first_sector, driver_.GetBlock(first_sector, sectors)};
   } catch (const Common::Error& error) {
     if (!error.Is(file_errors::kReadFailed)) throw;
+    Page page(first_sector, sectors, driver_.SectorSize(), error);
+    ReadMissing(page);
+    return page;
   }
-  const uint32_t size = driver_.SectorSize();
-  Page page(first_sector, std::vector(sectors * size, entry::kDeleted));
-  for (uint32_t i = 0; i < sectors; ++i) {
-    try {
-      driver_.ReadSectors(&page.readable[i * size], first_sector + i, 1);
-    } catch (const Common::Error& error) {
-      if (!error.Is(file_errors::kReadFailed)) throw;
-      if (!page.damage) page.first_missing = i * size / kEntrySize;
-      page.damage = error;
-    }
-  }
-  if (page.damage) return page;
-  return {first_sector, driver_.GetBlock(first_sector, sectors)};  // it was a moment's
 }
 
-Common::Error DirectoryEntries::DamageBefore(uint32_t index) const {
-  for (uint32_t first = 0; const Page& page : pages_) {
-    if (page.damage && first + page.first_missing < index) return page.damage;
-    first += page_entries_;
+bool DirectoryEntries::ReadMissing(Page& page) {
+  if (!page.damage || page.first_sector == 0) return false;
+  const uint32_t size = driver_.SectorSize();
+  const auto succeeds = [&](auto read) {
+    try {
+      read();
+      return true;
+    } catch (const Common::Error& error) {
+      if (!error.Is(file_errors::kReadFailed)) throw;
+      page.damage = error;
+      return false;
+    }
+  };
+  const size_t found = std::erase_if(page.missing, [&](uint32_t sector) {
+    return succeeds(
+        [&] { driver_.ReadSectors(&page.readable[sector * size], page.first_sector + sector, 1); });
+  });
+  if (page.missing.empty()) {
+    const auto sectors = static_cast<uint32_t>(page.readable.size() / size);
+    succeeds([&] { page = {page.first_sector, driver_.GetBlock(page.first_sector, sectors)}; });
+  }
+  return found > 0;
+}
+
+bool DirectoryEntries::ReadMissing() {
+  bool has_more = false;
+  for (Page& page : pages_) has_more |= ReadMissing(page);
+  const auto ends_early = [&] {
+    return !pages_.empty() && pages_.back().damage.Is(file_errors::kReadFailed) &&
+           pages_.back().first_sector == 0;
+  };
+  if (!ends_early()) return has_more;
+  const size_t known = pages_.size();
+  Load();
+  return has_more || pages_.size() > known || !ends_early();
+}
+
+Common::Error DirectoryEntries::DamageWithin(uint32_t first, uint32_t end) const {
+  for (uint32_t i = first / page_entries_; i < pages_.size() && i * page_entries_ < end; ++i) {
+    for (const uint32_t sector : pages_[i].missing) {
+      const uint32_t missing = i * page_entries_ + sector * SectorEntries();
+      if (missing < end && missing + SectorEntries() > first) return pages_[i].damage;
+    }
   }
   return {};
 }
@@ -105,15 +157,28 @@ DirectoryEntries::OptionalIndex DirectoryEntries::NextVisible(uint32_t index) {
     const bool has_object = entry::kSize.Get(data) != 0 || (attributes & fat::kDirectory) != 0;
     if (!has_object || driver_.IsShown(GetFirstCluster(index))) return index;
   }
-  if (const Common::Error damage = DamageBefore(index)) throw damage;  // there may be others
+  if (const Common::Error damage = DamageWithin(0, index)) throw damage;  // there may be others
   return {};
 }
 
-DirectoryEntries::OptionalIndex DirectoryEntries::Find(const fat::ShortName& name) {
-  for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
-    if (std::ranges::equal(name, std::span((*this)[*i], name.size()))) return i;
+template <typename Condition>
+DirectoryEntries::OptionalIndex DirectoryEntries::FindIf(Condition is_wanted) {
+  const auto find = [&] {
+    OptionalIndex i = NextVisible(0);
+    while (i && !is_wanted(*i)) i = NextVisible(*i + 1);
+    return i;
+  };
+  try {
+    return find();
+  } catch (const Common::Error&) {
+    if (!ReadMissing()) throw;
   }
-  return {};
+  return find();
+}
+
+DirectoryEntries::OptionalIndex DirectoryEntries::Find(const fat::ShortName& name) {
+  return FindIf(
+      [&](uint32_t i) { return std::ranges::equal(name, std::span((*this)[i], name.size())); });
 }
 
 DirectoryEntries::OptionalIndex DirectoryEntries::Find(std::u16string_view name) {
@@ -121,12 +186,10 @@ DirectoryEntries::OptionalIndex DirectoryEntries::Find(std::u16string_view name)
     if (const OptionalIndex found = Find(*short_name)) return found;
   }
   const std::u16string upper = ToUpper(name);
-  for (OptionalIndex i = NextVisible(0); i; i = NextVisible(*i + 1)) {
-    const std::u16string long_name = GetLongName(*i);
-    if (long_name.empty() || long_name.size() != upper.size()) continue;
-    if (ToUpper(long_name) == upper) return i;
-  }
-  return {};
+  return FindIf([&](uint32_t i) {
+    const std::u16string long_name = GetLongName(i);
+    return !long_name.empty() && long_name.size() == upper.size() && ToUpper(long_name) == upper;
+  });
 }
 
 std::optional<fat::ShortName> DirectoryEntries::FindLabel() {
@@ -172,10 +235,13 @@ bool DirectoryEntries::AreTogether(const Place& a, const Place& b) const {
 }
 
 void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
+  // What looked deleted need not be.
+  if (const Common::Error damage = DamageWithin(first, first + change_count)) throw damage;
   const uint32_t first_page = first / page_entries_;
   const uint32_t last_page = (first + change_count - 1) / page_entries_;
   const auto pages = std::span(pages_).subspan(first_page, last_page - first_page + 1);
-  for (const Page& page : pages) {
+  for (Page& page : pages) {
+    ReadMissing(page);
     if (page.damage) throw page.damage;
   }
   for (const Page& page : pages) driver_.PrepareBlockWrite(page.block);  // it may write the others
@@ -243,12 +309,14 @@ void DirectoryEntries::AddPage() {
 uint32_t DirectoryEntries::Insert(const std::vector<uint8_t>& entries, const Preparation& prepare) {
   const auto needed = static_cast<uint32_t>(entries.size() / kEntrySize);
   // Deleted entries in a row, or what lies behind the last one in use.
-  uint32_t first = 0, end = 0;
-  for (; end < count() && end - first < needed; ++end) {
-    const uint8_t mark = (*this)[end][0];
-    if (mark == entry::kEndOfDirectory) break;
-    if (mark != entry::kDeleted) first = end + 1;
-  }
+  uint32_t first, end;
+  do {
+    for (first = end = 0; end < count() && end - first < needed; ++end) {
+      const uint8_t mark = (*this)[end][0];
+      if (mark == entry::kEndOfDirectory) break;
+      if (mark != entry::kDeleted) first = end + 1;
+    }
+  } while (DamageWithin(first, first + needed + 1) && ReadMissing());
   const bool at_end = end - first < needed;
   while (first + needed > count()) AddPage();
   const uint32_t behind = first + needed;

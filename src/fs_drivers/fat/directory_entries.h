@@ -5,7 +5,8 @@
 // the long name, whose parts stand in front of it: "an entry" is the short one.
 //
 // Of a damaged directory, all that can be read is there, and what cannot be looks deleted. Who
-// looks for an entry behind the last one that was found hears of the damage.
+// looks for an entry behind the last one that was found hears of the damage; but as it may have
+// been a moment's failure, what is missing is read once more before.
 #pragma once
 
 #include <cstdint>
@@ -28,14 +29,17 @@ class DirectoryEntries {
   // Of the directory that starts at a cluster; 0 is the root.
   DirectoryEntries(FATDriver& driver, uint32_t first_cluster);
 
-  // An entry's bytes, valid as long as this object.
+  // An entry's bytes, valid until something is looked for or changed.
   uint8_t* operator[](uint32_t index) {
     return pages_[index / page_entries_].entries + index % page_entries_ * fat::kEntrySize;
   }
   uint32_t count() const { return page_entries_ * static_cast<uint32_t>(pages_.size()); }
   uint64_t PositionOnVolume(uint32_t index) const;  // in bytes
-  // Whether all entries before this one could be read.
-  bool IsWholeUpTo(uint32_t index) const { return !DamageBefore(index); }
+  // Why not all entries in [first, end) could be read, if so.
+  Common::Error DamageWithin(uint32_t first, uint32_t end) const;
+  bool IsWholeUpTo(uint32_t index) const { return !DamageWithin(0, index); }
+  // Reads what could not be read once more. Answers whether there is more of it than before.
+  bool ReadMissing();
 
   uint32_t GetFirstCluster(uint32_t index) {
     return fat::GetFirstCluster(driver_.layout().kind, (*this)[index]);
@@ -91,8 +95,7 @@ class DirectoryEntries {
   struct Page {
     Page(uint64_t first, BlockRef whole)
         : first_sector(first), block(std::move(whole)), entries(block.bytes().data()) {}
-    Page(uint64_t first, std::vector<uint8_t> bytes)
-        : first_sector(first), readable(std::move(bytes)), entries(readable.data()) {}
+    Page(uint64_t first, uint32_t sectors, uint32_t sector_size, const Common::Error& why);
     Page(Page&&) = default;  // a copy's entries would be those of the first one
     Page& operator=(Page&&) = default;
 
@@ -101,13 +104,16 @@ class DirectoryEntries {
     // In place of a block that cannot be read whole, and why it cannot.
     std::vector<uint8_t> readable;
     Common::Error damage;
-    uint32_t first_missing = 0;  // entry
-    uint8_t* entries;            // of either
+    std::vector<uint32_t> missing;  // sectors of it
+    uint8_t* entries;               // of either
   };
 
   void Load();
   Page ReadPage(uint64_t first_sector, uint32_t sectors);
-  Common::Error DamageBefore(uint32_t index) const;
+  bool ReadMissing(Page& page);
+  template <typename Condition>
+  OptionalIndex FindIf(Condition is_wanted);
+  uint32_t SectorEntries() const { return driver_.SectorSize() / fat::kEntrySize; }
   std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced);
   void NamesLeave(uint32_t index);
   uint32_t CountLongNameEntries(uint32_t index);

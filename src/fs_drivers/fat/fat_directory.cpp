@@ -50,6 +50,7 @@ uint32_t FATDriver::FATDirectory::Find(const the_identifier& identifier) {
 }
 
 std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::CreateIterator() {
+  entries_.ReadMissing();
   const auto first = entries_.NextVisible(0);
   return first ? std::make_unique<FATIterator>(Self(), *first) : nullptr;
 }

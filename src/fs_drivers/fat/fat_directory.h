@@ -70,8 +70,7 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
 
 class FATDriver::FATIterator final : public FileSystemDriver::IteratorObject {
  public:
-  FATIterator(std::shared_ptr<FATDirectory> directory, uint32_t index)
-      : directory_(std::move(directory)), index_(index) {}
+  FATIterator(std::shared_ptr<FATDirectory> directory, uint32_t index);
 
   const FATDirectory& directory() const { return *directory_; }
   uint32_t index() const { return index_; }
@@ -97,6 +96,7 @@ class FATDriver::FATIterator final : public FileSystemDriver::IteratorObject {
 
   const std::shared_ptr<FATDirectory> directory_;
   uint32_t index_;
+  Common::Error missed_;  // why entries before it are not listed, though they may be read by now
   std::u16string short_name_;  // both are empty until somebody asks
   std::u16string long_name_;
 };

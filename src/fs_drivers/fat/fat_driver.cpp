@@ -64,10 +64,7 @@ std::u16string FATDriver::GetVolumeLabel() {
 }
 
 std::shared_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenObject(uint64_t id) {
-  const auto directory = std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
-  // The root may have been what could not be read, and have no note.
-  if (id == 0 && !moves_read_) moves_read_ = !MayHaveNote(directory->entries());
-  return directory;
+  return std::make_shared<FATDirectory>(*this, static_cast<uint32_t>(id));
 }
 
 bool FATDriver::IsShown(uint32_t first_cluster) const {
@@ -248,7 +245,11 @@ void FATDriver::NameComes(uint32_t directory, const std::u16string& name) {
 
 // Where a file may still have two names, nobody can change it without harm.
 void FATDriver::Commit() {
-  if (!moves_read_) Fail(Here(), file_errors::kReadOnly);
+  if (!moves_read_) {  // the root may have been what could not be read, and have no note
+    DirectoryEntries root(*this, 0);
+    moves_read_ = !MayHaveNote(root);
+    if (!moves_read_) Fail(Here(), file_errors::kReadOnly);
+  }
   FileSystemDriverWindows::Commit();
 }
 

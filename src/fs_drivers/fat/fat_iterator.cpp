@@ -4,10 +4,17 @@
 
 namespace entry = fat::entry;
 
+FATDriver::FATIterator::FATIterator(std::shared_ptr<FATDirectory> directory, uint32_t index)
+    : directory_(std::move(directory)),
+      index_(index),
+      missed_(directory_->entries().DamageWithin(0, index)) {}
+
 bool FATDriver::FATIterator::Next() {
   short_name_.clear();
   long_name_.clear();
   const auto next = directory_->entries().NextVisible(index_ + 1);
+  if (!missed_ && next) missed_ = directory_->entries().DamageWithin(index_, *next);
+  if (missed_ && !next) throw missed_;
   if (next) index_ = *next;
   return next.has_value();
 }

@@ -92,6 +92,8 @@ class Finisher {
     FATDriver::FATDirectory source(driver_, kFromDirectory.Get(note));
     FATDriver::FATDirectory target(driver_, kToDirectory.Get(note));
     const uint32_t from = kFromIndex.Get(note), to = kToIndex.Get(note);
+    RequireRead(source.entries(), from);
+    RequireRead(target.entries(), to);
     if (HaveOneFile(source.entries(), from, target.entries(), to)) {
       const uint32_t first = source.entries().PlaceOf(from).first;
       for (uint32_t i = from + 1; i-- > first;) {  // the short one first, as always
@@ -106,6 +108,10 @@ class Finisher {
   std::vector<Patch> TakePatches() { return std::move(patches_); }
 
  private:
+  static void RequireRead(const DirectoryEntries& entries, uint32_t index) {
+    if (const Common::Error damage = entries.DamageWithin(index, index + 1)) throw damage;
+  }
+
   bool HaveOneFile(DirectoryEntries& source, uint32_t from, DirectoryEntries& target, uint32_t to) {
     return source.NextVisible(from) == from && target.NextVisible(to) == to &&
            source.PositionOnVolume(from) != target.PositionOnVolume(to) &&
@@ -142,12 +148,15 @@ uint32_t NoteMove(DirectoryEntries& root, const MovePlace& from, const MovePlace
   root.Refresh();
   // The last free entry, so that the directory's end stays where it is.
   std::optional<uint32_t> place;
-  bool is_behind_end = false;
-  for (uint32_t i = 0; i < root.count(); ++i) {
-    is_behind_end |= root[i][0] == entry::kEndOfDirectory;
-    const bool is_taken = to.directory == 0 && i >= to.entry.first && i <= to.entry.index;
-    if ((is_behind_end || root[i][0] == entry::kDeleted) && !is_taken) place = i;
-  }
+  do {
+    bool is_behind_end = false;
+    place.reset();
+    for (uint32_t i = 0; i < root.count(); ++i) {
+      is_behind_end |= root[i][0] == entry::kEndOfDirectory;
+      const bool is_taken = to.directory == 0 && i >= to.entry.first && i <= to.entry.index;
+      if ((is_behind_end || root[i][0] == entry::kDeleted) && !is_taken) place = i;
+    }
+  } while (place && root.DamageWithin(*place, *place + 1) && root.ReadMissing());
   if (!place) {
     if (!root.CanGrow()) Fail(Here(), file_errors::kDiskFull);
     root.AddPage();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "fs_drivers/open_driver.h"
 #include "fs_formats/fat/boot_sector.h"
 #include "kernel/text/utf.h"
@@ -695,6 +697,97 @@ TEST(DamagedFat, AnUnreadableSectorTakesNoOtherFiles) {
       volume.disk->Heal();
     }
   }
+}
+
+// A disk that wakes up answers some reads in a row with errors. These may be told while that lasts;
+// afterwards everything is there, also for who has had a file, a folder or a listing open
+// meanwhile.
+TEST(DamagedFat, AMomentWithoutReadsIsOverWhenItIsOver) {
+  for (const char* make : {"mkfs.fat -F12 -s2 $img", "mkfs.fat -a -F32 -s8 $img"}) {
+    FatVolume volume(600 << 10, make);
+    volume.Mount();
+    volume.root->create_dir(u"FOLDER", nullptr);
+    const auto name = [](int i) { return "FOLDER/a long name, " + std::to_string(i); };
+    std::set<std::u16string> names;
+    for (int i = 10; i < 60; ++i) {
+      volume.Write(name(i), name(i));
+      names.insert(Utf8ToWide(name(i).substr(7)));
+    }
+    volume.root = nullptr;
+    fixtures::RecordingDisk& disk = *volume.disk;
+    const std::vector<uint8_t> before = disk.Read(0, Fdisk::SectorCount(disk));
+    // Goes on with a listing. False when that ends with an error.
+    const auto list = [](i_dir::iterator& entry, std::set<std::u16string>& listed) {
+      for (; !entry.has_error(); entry.next()) listed.emplace(entry.name());
+      return entry.take_error().Code() == file_errors::kEndOfFile.code;
+    };
+    for (const uint64_t count : {2, 3, 5, 8}) {
+      for (uint64_t first = 1;; ++first) {  // 0 is the boot sector
+        SCOPED_TRACE(testing::Message() << make << ": " << count << " reads from " << first);
+        volume.root = nullptr;
+        disk.Write(0, before);
+        disk.Fail(Fdisk::IoOperation::kRead, first, count);
+        volume.root = TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk));
+        ASSERT_TRUE(volume.root);
+        const std::unique_ptr<rio_file> file(volume.root->open_rw(Utf8ToWide(name(40)), true));
+        const std::unique_ptr<rio_dir> folder(volume.root->open_dir(u"FOLDER"));
+        const std::unique_ptr<i_dir::iterator> entry(folder ? folder->begin() : nullptr);
+        std::set<std::u16string> listed;
+        for (int i = 0; i < 20 && entry && !entry->has_error(); ++i, entry->next()) {
+          listed.emplace(entry->name());
+        }
+        const bool can_go_on = entry && !entry->has_error();
+        volume.root->take_error();
+        const bool is_met = disk.HasHealed();
+        disk.Heal();
+
+        EXPECT_EQ(volume.Read("FOLDER/missing"), "error 262161");
+        EXPECT_TRUE(!can_go_on || !list(*entry, listed) || listed == names) << listed.size();
+        const std::unique_ptr<rio_dir> present(volume.root->open_dir(u"FOLDER"));
+        ASSERT_TRUE(present);
+        listed.clear();
+        EXPECT_TRUE(list(*std::unique_ptr<i_dir::iterator>(present->begin()), listed));
+        EXPECT_EQ(listed, names);
+        if (file) {
+          uint64_t done = 0;
+          file->seek_end(0);
+          file->write("more", 4, done);
+          EXPECT_FALSE(file->has_error());
+        }
+        volume.Write("FOLDER/new", "new");
+        volume.Write("new", "new");
+        volume.root->move(Utf8ToWide(name(20)), u"moved");
+        EXPECT_FALSE(volume.root->has_error());
+        EXPECT_EQ(volume.Read(name(40)), name(40) + (file ? "more" : ""));
+        EXPECT_EQ(volume.Read("FOLDER/new") + volume.Read("new"), "newnew");
+        EXPECT_EQ(volume.Read("moved"), name(20));
+        if (HasFailure()) return;
+        if (!is_met) break;
+      }
+    }
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  }
+}
+
+// Each error costs one read, and nothing else does: a dead sector may take seconds for it.
+TEST(DamagedFat, ADeadSectorIsReadOnlyForWhomItMayConcern) {
+  FatVolume volume(600 << 10, "mkfs.fat -a -F32 -s8 $img");
+  volume.Mount();
+  const auto name = [](int i) { return "a long name, " + std::to_string(i); };
+  for (int i = 10; i < 99; ++i) volume.Write(name(i), name(i));
+  volume.root = nullptr;
+  uint64_t root_start = 1;
+  while (volume.disk->Read(root_start, 1)[fat::entry::kAttributes.offset] != fat::kLongName) {
+    ++root_start;
+  }
+  volume.disk->Spoil(root_start + 2);
+  volume.root = TryMountFileSystem(*volume.disk, 0, Fdisk::SectorCount(*volume.disk));
+  volume.Read(name(98));
+  const uint64_t before = volume.disk->failed_reads();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(volume.Read(name(98)), name(98));
+  EXPECT_EQ(volume.disk->failed_reads(), before);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(volume.Read("missing"), "error 262145");
+  EXPECT_EQ(volume.disk->failed_reads(), before + 5);
 }
 
 // What only the table's copy tells can be read, but not changed.
