@@ -56,7 +56,10 @@ FATHandler::Window FATHandler::WindowOf(uint32_t cluster) const {
 }
 
 bool FATHandler::AreTogether(uint32_t cluster, uint32_t other) const {
-  return WindowOf(cluster) == WindowOf(other);
+  const uint64_t sector_bits = uint64_t{layout_.sector_size} * 8;
+  const uint64_t first = uint64_t{std::min(cluster, other)} * entry_bits_;
+  const uint64_t end = (uint64_t{std::max(cluster, other)} + 1) * entry_bits_;
+  return first / sector_bits == (end - 1) / sector_bits;
 }
 
 void FATHandler::LoadWindow(uint32_t cluster) {

@@ -37,7 +37,8 @@ class FATHandler {
   void SetEntry(uint32_t cluster, uint32_t value);
   // What an entry says already belongs to the present change, as if it were set now.
   void IncludeEntry(uint32_t cluster);
-  // Whether two entries reach the device in one write.
+  // Whether two entries lie in one sector. A write that ends early has stored those before it, and
+  // none behind.
   bool AreTogether(uint32_t cluster, uint32_t other) const;
 
   // The next clusters of a chain, from `run.next` on. Then `next` is what the last entry says: a
@@ -55,7 +56,6 @@ class FATHandler {
   // The sectors of the table that are read and written with a cluster's entry.
   struct Window {
     uint64_t first, end;
-    bool operator==(const Window&) const = default;
   };
 
   Window WindowOf(uint32_t cluster) const;

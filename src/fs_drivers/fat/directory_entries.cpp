@@ -231,6 +231,11 @@ std::u16string DirectoryEntries::GetLongName(uint32_t index) {
 // --- Changing -----------------------------------------------------------------------------------
 
 bool DirectoryEntries::AreTogether(const Place& a, const Place& b) const {
+  return std::min(a.first, b.first) / SectorEntries() ==
+         std::max(a.index, b.index) / SectorEntries();
+}
+
+bool DirectoryEntries::AreInOnePage(const Place& a, const Place& b) const {
   return std::min(a.first, b.first) / page_entries_ == std::max(a.index, b.index) / page_entries_;
 }
 
@@ -248,11 +253,13 @@ void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
   for (const Page& page : pages) page.block.MarkDirty();
 }
 
-std::vector<uint8_t> DirectoryEntries::MakeNamed(std::u16string_view name, OptionalIndex replaced) {
+std::vector<uint8_t> DirectoryEntries::MakeNamed(std::u16string_view name, OptionalIndex replaced,
+                                                 const OptionalShortName& short_name) {
   if (name.size() > kLongestName) Fail(Here(), file_errors::kCreateFailed);
   const ShortNameBasis basis = MakeShortNameBasis(name);
-  std::vector<uint8_t> entries = MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
-                                             MakeShortName(basis, replaced));
+  std::vector<uint8_t> entries =
+      MakeEntries(basis.needs_long_name ? name : std::u16string_view(),
+                  short_name ? *short_name : MakeShortName(basis, replaced));
   driver_.NameComes(first_cluster_, ToUpper(name));
   driver_.NameComes(first_cluster_, fat::DisplayName(&entries[entries.size() - kEntrySize]));
   return entries;
@@ -264,19 +271,21 @@ void DirectoryEntries::NamesLeave(uint32_t index) {
 }
 
 uint32_t DirectoryEntries::Add(std::u16string_view name, OptionalIndex replaced,
-                               const Preparation& prepare) {
-  const uint32_t index = Insert(MakeNamed(name, replaced), prepare);
+                               const OptionalShortName& short_name, const Preparation& prepare) {
+  const uint32_t index = Insert(MakeNamed(name, replaced, short_name), prepare);
   const int64_t now = CurrentTimeMilliseconds();
   SetTimes((*this)[index], {now, now, now});
   return index;
 }
 
-bool DirectoryEntries::RenameInPlace(uint32_t index, std::u16string_view name) {
+bool DirectoryEntries::RenameInPlace(uint32_t index, std::u16string_view name, Most most) {
   const std::vector<uint8_t> entries = MakeNamed(name, index);
   const auto parts = static_cast<uint32_t>(entries.size() / kEntrySize) - 1;
   if (parts > index) return false;
   const Place present = PlaceOf(index), wanted{index - parts, index};
-  if (!AreTogether(present, wanted)) return false;
+  const bool is_small =
+      most == Most::kSector ? AreTogether(present, wanted) : AreInOnePage(present, wanted);
+  if (!is_small) return false;
   for (uint32_t i = wanted.first; i < present.first; ++i) {
     if ((*this)[i][0] != entry::kDeleted) return false;
   }
@@ -346,7 +355,7 @@ void DirectoryEntries::Delete(uint32_t index) {
   for (uint32_t parts = CountLongNameEntries(index) + 1; parts > 0; --parts, --index) {
     BeginChange(index);
     (*this)[index][0] = entry::kDeleted;
-    if (parts > 1 && index % page_entries_ == 0) driver_.KeepOrder();
+    if (parts > 1 && index % SectorEntries() == 0) driver_.KeepOrder();
   }
 }
 

@@ -67,21 +67,27 @@ class DirectoryEntries {
     uint32_t index;
   };
   Place PlaceOf(uint32_t index) { return {index - CountLongNameEntries(index), index}; }
-  // Whether two entries, with their long names, reach the device in one write.
+  // Whether two entries, with their long names, lie in one sector. A write that ends early has
+  // stored those before it, and none behind.
   bool AreTogether(const Place& a, const Place& b) const;
+  // Whether they are at least stored by one write.
+  bool AreInOnePage(const Place& a, const Place& b) const;
 
   // Makes room for more entries by another cluster, if it may have one.
   bool CanGrow() const;
   void AddPage();
 
   // Makes an entry with its names and the present time; all else is 0. It may take the short name
-  // of `replaced`, which is to be deleted. `prepare` runs when its place is known and still free.
+  // of `replaced`, which is to be deleted, or gets a given one. `prepare` runs when its place is
+  // known and still free.
   using Preparation = std::function<void(const Place&)>;
+  using OptionalShortName = std::optional<fat::ShortName>;
   uint32_t Add(std::u16string_view name, OptionalIndex replaced = {},
-               const Preparation& prepare = {});
+               const OptionalShortName& short_name = {}, const Preparation& prepare = {});
   // Gives an entry this name where it stands, so that it never has two. False, and nothing changes,
-  // when there is no room for that, or it would take more than one write.
-  bool RenameInPlace(uint32_t index, std::u16string_view name);
+  // when there is no room for that, or it would take more than one sector, or `most`.
+  enum class Most { kSector, kPage };
+  bool RenameInPlace(uint32_t index, std::u16string_view name, Most most = Most::kSector);
   // With the long name. Clusters stay as they are.
   void Delete(uint32_t index);
 
@@ -114,7 +120,8 @@ class DirectoryEntries {
   template <typename Condition>
   OptionalIndex FindIf(Condition is_wanted);
   uint32_t SectorEntries() const { return driver_.SectorSize() / fat::kEntrySize; }
-  std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced);
+  std::vector<uint8_t> MakeNamed(std::u16string_view name, OptionalIndex replaced,
+                                 const OptionalShortName& short_name = {});
   void NamesLeave(uint32_t index);
   uint32_t CountLongNameEntries(uint32_t index);
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, OptionalIndex except);

@@ -20,6 +20,11 @@ fat::ShortName ShortNameOf(const the_identifier& identifier) {
   return name;
 }
 
+// There is no room for a second name, or for the note that a file has two.
+bool IsFull(const Common::Error& error) {
+  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
+}
+
 uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
   if (!index) Fail(Here(), file_errors::kNotFound);
   return *index;
@@ -189,11 +194,18 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
   if (existing && !(stays && existing == index)) {
     Fail(Here(), file_errors::kAlreadyExists);
   }
-  if (!stays || !entries_.RenameInPlace(index, new_name)) MoveEntry(index, target, new_name);
+  if (stays && entries_.RenameInPlace(index, new_name)) return;
+  try {
+    MoveEntry(index, target, new_name);
+  } catch (const Common::Error& error) {
+    constexpr auto kPage = DirectoryEntries::Most::kPage;
+    if (!stays || !IsFull(error) || !entries_.RenameInPlace(index, new_name, kPage)) throw;
+  }
 }
 
 uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target,
-                                            std::u16string_view new_name) {
+                                            std::u16string_view new_name,
+                                            const DirectoryEntries::OptionalShortName& short_name) {
   const bool stays = &target == this;
   std::shared_ptr<DirectoryObject> moved;
   if (!stays && IsDirectory(index) && entries_.GetFirstCluster(index) != 0) {
@@ -202,15 +214,21 @@ uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target
 
   const uint32_t new_index = driver_.Change([&] {
     const auto root = std::static_pointer_cast<FATDirectory>(driver_.GetDirectoryObject(0));
-    std::optional<uint32_t> note;  // none when one write does it all
+    std::optional<uint32_t> note;  // none when it all happens in one sector
     const auto replaced = stays ? DirectoryEntries::OptionalIndex(index) : std::nullopt;
-    const uint32_t added = target.entries_.Add(new_name, replaced, [&](const auto& place) {
-      const DirectoryEntries::Place present = entries_.PlaceOf(index);
-      if (stays && entries_.AreTogether(present, place)) return;
-      note = NoteMove(root->entries_, {static_cast<uint32_t>(Id()), present},
-                      {static_cast<uint32_t>(target.Id()), place});
-      driver_.StoreSteps();  // also the folders on the way to the new name
-    });
+    const uint32_t added =
+        target.entries_.Add(new_name, replaced, short_name, [&](const auto& place) {
+          const DirectoryEntries::Place present = entries_.PlaceOf(index);
+          if (stays && entries_.AreTogether(present, place)) return;
+          try {
+            note = NoteMove(root->entries_, {static_cast<uint32_t>(Id()), present},
+                            {static_cast<uint32_t>(target.Id()), place});
+          } catch (const Common::Error& error) {
+            if (stays && IsFull(error) && entries_.AreInOnePage(present, place)) return;
+            throw;
+          }
+          driver_.StoreSteps();  // also the folders on the way to the new name
+        });
     const uint8_t* from = entries_[index];
     uint8_t* to = target.entries_[added];
     entry::kAttributes.Set(to, entry::kAttributes.Get(from));
@@ -261,9 +279,23 @@ void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
       if (its_name.empty() || basis.lossless) {
         Fail(Here(), file_errors::kAlreadyExists);
       }
-      entries_.SetShortName(*holder, entries_.MakeShortName(basis, index));
+      GiveShortName(*holder, entries_.MakeShortName(basis, index));
       driver_.KeepOrder();  // no two entries have it on the device
     }
-    entries_.SetShortName(index, *wanted);
+    GiveShortName(index, *wanted);
   });
+}
+
+// A long name counts only with the short one that it was made for, so both change in one sector.
+void FATDriver::FATDirectory::GiveShortName(uint32_t index, const fat::ShortName& name) {
+  const DirectoryEntries::Place place = entries_.PlaceOf(index);
+  try {
+    if (!entries_.AreTogether(place, place)) {
+      MoveEntry(index, *this, entries_.GetLongName(index), name);
+      return;
+    }
+  } catch (const Common::Error& error) {
+    if (!IsFull(error)) throw;
+  }
+  entries_.SetShortName(index, name);
 }

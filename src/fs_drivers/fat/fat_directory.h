@@ -56,10 +56,12 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
   uint32_t GetSubdirectory(uint32_t index);  // its id
   void DeleteEntry(uint32_t index);          // with its clusters
   // To another place, here or in `target`. Answers where it is then.
-  uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name);
-  // To where one write reaches the directory's first entries, too. An entry that has to move there
-  // loses its long name. Answers where it is then.
-  uint32_t MoveToFirstPage(uint32_t index, std::span<const uint32_t> staying);
+  uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name,
+                     const DirectoryEntries::OptionalShortName& short_name = {});
+  void GiveShortName(uint32_t index, const fat::ShortName& name);
+  // To the directory's first sector. An entry that has to move there loses its long name. Answers
+  // where it is then.
+  uint32_t MoveToFirstSector(uint32_t index, std::span<const uint32_t> staying);
   std::shared_ptr<FATFile> OpenEntry(uint32_t index);
   void MoveOpenFile(uint32_t from, uint32_t to);
 

@@ -29,15 +29,16 @@ EntryBytes CopyWithoutLongName(DirectoryEntries& entries, uint32_t index) {
 }  // namespace
 
 // Where no entry is free, one that is not in `staying` makes room.
-uint32_t FATDriver::FATDirectory::MoveToFirstPage(uint32_t index,
-                                                  std::span<const uint32_t> staying) {
+uint32_t FATDriver::FATDirectory::MoveToFirstSector(uint32_t index,
+                                                    std::span<const uint32_t> staying) {
   const auto is_there = [&](uint32_t i) { return entries_.AreTogether({0, 0}, {i, i}); };
   if (is_there(index)) return index;
   DirectoryEntries::OptionalIndex last;
   bool has_room = false;
-  for (uint32_t i = 0; is_there(i); ++i) {
-    has_room |= entries_[i][0] == entry::kDeleted;
-    if (entries_.NextVisible(i) == i && std::ranges::count(staying, i) == 0) last = i;
+  for (uint32_t i = 0; is_there(i); ++i) has_room |= entries_[i][0] == entry::kDeleted;
+  for (auto i = entries_.NextVisible(0); i && is_there(entries_.PlaceOf(*i).first);
+       i = entries_.NextVisible(*i + 1)) {
+    if (std::ranges::count(staying, *i) == 0) last = i;
   }
   if (!has_room && last) {
     const std::u16string name = entries_.GetLongName(*last);
@@ -65,8 +66,8 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
 
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
-  // The rest is one write, so that no file is without a name meanwhile.
-  for (uint32_t& index : files) index = MoveToFirstPage(index, files);
+  // The rest happens in one sector, so that no file is without a name meanwhile.
+  for (uint32_t& index : files) index = MoveToFirstSector(index, files);
   driver_.Change([&] {
     for (const uint32_t index : files) entries_.Delete(index);
 

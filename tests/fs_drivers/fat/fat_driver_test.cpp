@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <map>
 #include <set>
 
 #include "fs_drivers/open_driver.h"
 #include "fs_formats/fat/boot_sector.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/disk_image.h"
+#include "tests/fixtures/memory_disk.h"
 #include "tests/fixtures/recording_disk.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
@@ -579,6 +582,72 @@ TEST(FatEntries, FilesThatBecomeTheFirstAreThereWhereverADeviceDies) {
     for (; !entry->has_error(); entry->next()) ++count;
     EXPECT_EQ(count, 40);
     volume.root = nullptr;
+  }
+}
+
+// A power cut, or a killed host where the system keeps writes in pages.
+TEST(FatEntries, AWriteThatEndsEarlyTakesNothingOlder) {
+  const std::pair<uint64_t, const char*> kVolumes[] = {
+      {300 << 10, "mkfs.fat -a -F32 -s1 $img"},   // the table has several sectors
+      {800 << 10, "mkfs.fat -a -F32 -s8 $img"}};  // and so has a cluster of the root
+  const auto name = [](int i) { return "a long name, " + std::to_string(i); };
+  const std::function<void(rio_dir&)> kSteps[] = {
+      [&](rio_dir& root) {
+        const std::unique_ptr<rio_file> file(root.open_rw(Utf8ToWide(name(10)), true));
+        const std::string more(90'000, 'm');
+        uint64_t done = 0;
+        file->seek_end(0);
+        file->write(more.data(), more.size(), done);
+      },
+      [&](rio_dir& root) {
+        for (int i = 10; i < 16; ++i) root.delete_file(Utf8ToWide(name(i)));
+      },
+      [&](rio_dir& root) {
+        for (const int i : {15, 20, 36}) root.move(Utf8ToWide(name(i)), Utf8ToWide(name(-i)));
+      },
+      [&](rio_dir& root) {
+        MakeFirstFilesRequest first;
+        const std::unique_ptr<i_dir::iterator> entry(root.find(Utf8ToWide(name(20))));
+        first.first = entry->short_name();
+        root.control(first);
+      },
+  };
+  for (const auto& [size, make] : kVolumes) {
+    FatVolume volume(size, make);
+    volume.Mount();
+    for (int i = 10; i < 80; ++i) volume.Write(name(i), name(i));
+    volume.root = nullptr;
+    for (size_t step = 0; step < std::size(kSteps); ++step) {
+      fixtures::MemoryDisk disk(volume.disk->Read(0, size / 512));
+      const auto mount = [&] { return TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk)); };
+      volume.root = mount();
+      disk.EndWritesAnywhere();
+      kSteps[step](*volume.root);
+      volume.root = nullptr;
+      for (size_t cut = 0; cut <= disk.writes() && !HasFailure(); ++cut) {
+        SCOPED_TRACE(testing::Message() << make << ", step " << step << ", cut " << cut);
+        disk.GoTo(cut);
+        disk.TakeBack([&] {
+          volume.root = mount();
+          std::map<std::string, int> contents;  // how many names lead there
+          const std::unique_ptr<i_dir::iterator> entry(volume.root->begin());
+          for (; !entry->has_error(); entry->next()) {
+            std::string shown = WideToUtf8(entry->name());
+            const std::string text = volume.Read(shown).substr(0, name(10).size());
+            ++contents[text];
+            std::erase(shown, '-');
+            EXPECT_TRUE(shown == text || (step == 3 && text == name(20))) << shown;
+          }
+          for (int i = step == 1 ? 16 : 10; i < 80; ++i) EXPECT_EQ(contents[name(i)], 1) << name(i);
+          // A new file takes what is free; an older one that grows leaves it alone.
+          const std::string text(30'000, 'n');
+          volume.Write("new", text);
+          if (step == 0) kSteps[0](*volume.root);
+          EXPECT_TRUE(volume.Read("new") == text);
+          volume.root = nullptr;
+        });
+      }
+    }
   }
 }
 
