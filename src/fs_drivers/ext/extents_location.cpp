@@ -272,18 +272,33 @@ ExtentsLocationProcessor::Nodes ExtentsLocationProcessor::Fit(Nodes nodes) const
   return nodes;
 }
 
-// Whether nodes may change where they are. Then no extent moves from one to another: only one of
-// them could be written when the device dies. A directory has no holes, not even until then.
+// Whether nodes may change where they are. Then no extent moves from one to another, and none
+// begins elsewhere than the node above says: only one of them could be written when the device
+// dies. A directory has no holes, not even until then.
 bool ExtentsLocationProcessor::CanStay(const Nodes& nodes, How how) const {
   const auto have_same_size = [](const auto& a, const auto& b) { return a.size() == b.size(); };
+  const auto is_no_longer = [](const auto& a, const auto& b) { return a.size() <= b.size(); };
   if (how == How::kOther && !std::ranges::equal(nodes, nodes_, have_same_size)) return false;
+  // Others fill nodes only in part, and what lies in two of them may have room in one.
+  if (how == How::kLonger &&
+      (!is_no_longer(nodes_, nodes) ||
+       !std::equal(nodes_.begin(), nodes_.end(), nodes.begin(), is_no_longer))) {
+    return false;
+  }
   std::array<uint8_t, ext::inode::kBlockMapSize> root;
   std::vector<uint32_t> changed(nodes.size());
+  bool is_possible = true;
   Build(nodes, root, [&](uint64_t number, std::span<const uint8_t> contents) {
-    if (number != 0) ++changed[ExtentNode::Read(contents)->depth()];
+    if (number == 0) return;
+    const BlockRef block = inode_.driver().GetFileBlock(number);
+    const ExtentNode before = *ExtentNode::Read(block.bytes());
+    const ExtentNode now = *ExtentNode::Read(contents);
+    is_possible &= now.GetKey(0) == before.GetKey(0) &&
+                   (how != How::kShorter || now.count() <= before.count());
+    ++changed[now.depth()];
   });
   const uint32_t most = inode_.IsDirectory() ? 0 : 1;
-  return std::ranges::all_of(changed, [&](uint32_t count) { return count <= most; });
+  return is_possible && std::ranges::all_of(changed, [&](uint32_t count) { return count <= most; });
 }
 
 void ExtentsLocationProcessor::Build(const Nodes& nodes, std::span<uint8_t> root,

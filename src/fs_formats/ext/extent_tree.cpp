@@ -52,6 +52,10 @@ ExtentNode::Child ExtentNode::GetChild(uint32_t index) const {
   return {kLogical.Get(entry), kChild.Get(entry)};
 }
 
+uint64_t ExtentNode::GetKey(uint32_t index) const {
+  return kLogical.Get(&bytes_[(index + 1) * kEntrySize]);
+}
+
 void ExtentNode::Format(std::span<uint8_t> bytes, uint32_t depth) {
   std::ranges::fill(bytes, 0);
   kMagic.Set(bytes.data(), kMagicValue);

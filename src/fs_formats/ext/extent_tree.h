@@ -32,9 +32,11 @@ class ExtentNode {
   uint32_t depth() const { return depth_; }  // 0 for a leaf
   uint32_t count() const { return count_; }
 
-  // Entries below count(), of a leaf and of any other node.
+  // Entries below count(), of a leaf and of any other node. The key is the first block that an
+  // entry maps; a node has that of its first entry.
   Extent GetExtent(uint32_t index) const;
   Child GetChild(uint32_t index) const;
+  uint64_t GetKey(uint32_t index) const;
 
   // Makes a node of zeros that has room for what its bytes can hold. Entries are added in order.
   static void Format(std::span<uint8_t> bytes, uint32_t depth);

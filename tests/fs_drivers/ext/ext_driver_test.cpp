@@ -8,6 +8,7 @@
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/code_of.h"
 #include "tests/fixtures/ext_volume.h"
+#include "tests/fixtures/memory_disk.h"
 #include "tests/fixtures/seeds.h"
 #include "tests/fixtures/volume_model.h"
 
@@ -553,6 +554,56 @@ TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
     }
     EXPECT_GT(readable, kPieces / 3);
     EXPECT_LT(readable, kPieces);
+  }
+}
+
+// What others leave in several nodes may have room in one, and what was cut off in front of a
+// node's first extent may come back. Wherever the host dies then, all that is older can be read.
+TEST(ExtDriver, FilesThatOthersHavePunchedHolesIntoSurviveAKilledHost) {
+  constexpr uint64_t kBlock = 1024;
+  constexpr uint64_t kSize = 800 * kBlock;
+  ExtVolume made(4 << 20, kExt4);
+  {
+    const auto root = made.Mount()->OpenRootDirectory();
+    for (uint64_t i = 0; i < kSize; i += 4 * kBlock) WriteAt(*root, u"f", i, 2 * kBlock, 7);
+  }
+  const std::string thinned = "punch f 40 335\\npunch f 360 779";
+  struct Change {
+    std::string others;
+    uint64_t size;  // that the file gets first
+    uint64_t written;
+  };
+  for (const auto& [others, size, written] : {Change{thinned, kSize, kSize},
+                                              {thinned, kSize - 6 * kBlock, kSize - 6 * kBlock},
+                                              {"punch f 336 336", kSize, 336 * kBlock}}) {
+    SCOPED_TRACE(testing::Message() << others << "; " << size << ", " << written);
+    ExtVolume volume(made);
+    ASSERT_TRUE(volume.image().Run("printf '" + others + "\\n' | debugfs -w -f - $img"));
+    volume.Check();
+    std::ifstream image(volume.image().path(), std::ios::binary);
+    fixtures::MemoryDisk disk({std::istreambuf_iterator<char>(image), {}});
+    const auto mount = [&] {
+      return std::make_shared<extfs::ExtfsDriver>(
+          DriverVolume{disk, 0, Fdisk::SectorCount(disk), {}, {}});
+    };
+    const auto read_older = [&] {
+      std::vector<uint8_t> bytes = ReadAll(*mount()->OpenRootDirectory(), u"f");
+      bytes.resize(size);
+      if (written < size) std::fill_n(bytes.begin() + written, kBlock, 0);
+      return bytes;
+    };
+    const std::vector<uint8_t> expected = read_older();
+    {
+      const auto root = mount()->OpenRootDirectory();
+      std::unique_ptr<rio_file>(root->open_rw(u"f", true))->set_size(size);
+      WriteAt(*root, u"f", written, kBlock, 8);
+    }
+    for (size_t writes = 0; writes <= disk.writes(); ++writes) {
+      disk.GoTo(writes);
+      disk.TakeBack([&] {
+        EXPECT_TRUE(read_older() == expected) << writes << " of " << disk.writes() << " writes";
+      });
+    }
   }
 }
 
