@@ -59,6 +59,19 @@ ExtentNode ExtentsLocationProcessor::ReadRoot() const {
   return *root;
 }
 
+// A child begins with its key. Otherwise one of them is damaged, and what lies between would read
+// as a hole.
+ExtentNode ExtentsLocationProcessor::ReadChild(const ExtentNode& node, uint32_t index,
+                                               BlockRef& block) const {
+  const ExtentNode::Child child = node.GetChild(index);
+  block = inode_.driver().GetFileBlock(child.block);
+  const auto found = ExtentNode::Read(block.bytes());
+  RequireSound(found && found->depth() + 1 == node.depth() && found->count() > 0 &&
+                   found->GetKey(0) == child.logical,
+               Here());
+  return *found;
+}
+
 // Nothing else is read: damage in the rest of the tree keeps nobody from this part of the file.
 void ExtentsLocationProcessor::LoadLeafOf(uint64_t logical) {
   if (logical >= start_ && logical < end_) return;
@@ -73,15 +86,11 @@ void ExtentsLocationProcessor::LoadLeafOf(uint64_t logical) {
     // The last child that begins before the block, or else the first.
     const auto others = std::views::iota(1u, node.count());
     const auto behind = std::ranges::upper_bound(
-        others, logical, {}, [&](uint32_t index) { return node.GetChild(index).logical; });
+        others, logical, {}, [&](uint32_t index) { return node.GetKey(index); });
     const uint32_t next = behind == others.end() ? node.count() : *behind;
-    if (next > 1) start = std::max(start, node.GetChild(next - 1).logical);
-    if (next < node.count()) end = std::min(end, node.GetChild(next).logical);
-    const BlockRef child = inode_.driver().GetFileBlock(node.GetChild(next - 1).block);
-    const auto found = ExtentNode::Read(child.bytes());
-    RequireSound(found && found->depth() + 1 == node.depth() && found->count() > 0, Here());
-    block = child;  // keeps the node's bytes
-    node = *found;
+    if (next > 1) start = std::max(start, node.GetKey(next - 1));
+    if (next < node.count()) end = std::min(end, node.GetKey(next));
+    node = ReadChild(node, next - 1, block);
   }
   AddExtents(node, extents_);
   RequireSound(extents_.empty() || extents_.back().end() <= end, Here());
@@ -111,14 +120,10 @@ void ExtentsLocationProcessor::ReadNode(const ExtentNode& node, Extents& extents
                                         Nodes& nodes) const {
   if (node.depth() == 0) return AddExtents(node, extents);
   for (uint32_t i = 0; i < node.count(); ++i) {
-    const uint64_t child = node.GetChild(i).block;
-    const BlockRef block = inode_.driver().GetFileBlock(child);
-    const auto found = ExtentNode::Read(block.bytes());
-    RequireSound(found && found->depth() + 1 == node.depth(), Here());
-    nodes[found->depth()].push_back(child);
-    const size_t before = extents.size();
-    ReadNode(*found, extents, nodes);
-    RequireSound(extents.size() > before, Here());
+    BlockRef block;
+    const ExtentNode child = ReadChild(node, i, block);
+    nodes[child.depth()].push_back(node.GetChild(i).block);
+    ReadNode(child, extents, nodes);
   }
 }
 
@@ -140,7 +145,14 @@ ExtentsLocationProcessor::Extents::iterator ExtentsLocationProcessor::FirstBehin
 BlockRun ExtentsLocationProcessor::MapBlock(uint64_t logical) {
   LoadLeafOf(logical);
   auto extent = FirstBehind(logical);
-  if (extent == extents_.end()) return {.count = end_ - logical};
+  if (extent == extents_.end()) {
+    const uint64_t end = end_;
+    if (end < GetMaxBlocks()) {  // where the next leaf begins, if its key is right
+      LoadLeafOf(end);
+      RequireSound(start_ == end, Here());
+    }
+    return {.count = end - logical};
+  }
   if (extent->logical > logical) return {.count = extent->logical - logical};
   BlockRun run{extent->physical + (logical - extent->logical), extent->end() - logical,
                extent->unwritten};

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "fs_drivers/cached_block.h"
 #include "fs_drivers/ext/location.h"
 #include "fs_formats/ext/extent_tree.h"
 
@@ -28,6 +29,8 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   using Nodes = std::vector<std::vector<uint64_t>>;
 
   ext::ExtentNode ReadRoot() const;
+  // `block` keeps the child's bytes.
+  ext::ExtentNode ReadChild(const ext::ExtentNode& node, uint32_t index, BlockRef& block) const;
   void LoadLeafOf(uint64_t logical);
   void LoadAll();
   void ReadNode(const ext::ExtentNode& node, Extents& extents, Nodes& nodes) const;

@@ -524,19 +524,28 @@ TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
 TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
   constexpr int kPieces = 300;  // more than three leaves hold
   constexpr uint64_t kDistance = 2048;
-  for (const char* options : {kExt4, "-t ext2 -b 1024"}) {
-    SCOPED_TRACE(options);
+  // The second leaf or indirect block.
+  const std::string block =
+      "block=$(debugfs -R 'stat f' $img | tr ',' '\\n' |"
+      "sed -n 's/.*\\(ETB0\\|IND\\)):\\([0-9]*\\).*/\\2/p' | sed -n 2p) &&"
+      "yes | dd of=$img bs=1024 seek=$block count=1 iflag=fullblock conv=notrunc";
+  // Where that leaf begins, as the inode tells.
+  const std::string earlier = "debugfs -w -R 'sif f block[6] 100' $img";
+  const std::string later = "debugfs -w -R 'sif f block[6] 300' $img";
+  const std::string behind_the_next = "debugfs -w -R 'sif f block[6] 400' $img";
+  for (const auto& [options, damage] :
+       std::vector<std::pair<const char*, std::string>>{{"-t ext2 -b 1024", block},
+                                                        {kExt4, block},
+                                                        {kExt4, earlier},
+                                                        {kExt4, later},
+                                                        {kExt4, behind_the_next}}) {
+    SCOPED_TRACE(options + (": " + damage));
     ExtVolume volume(8 << 20, options);
     {
       const auto root = volume.Mount()->OpenRootDirectory();
       for (int i = 0; i < kPieces; ++i) WriteAt(*root, u"f", i * kDistance, 1024, 7);
     }
-    // The second leaf or indirect block.
-    ASSERT_TRUE(volume.image().Run(
-        "block=$(debugfs -R 'stat f' $img | tr ',' '\\n' |"
-        "sed -n 's/.*\\(ETB0\\|IND\\)):\\([0-9]*\\).*/\\2/p' | sed -n 2p) &&"
-        "yes | dd of=$img bs=1024 seek=$block count=1 iflag=fullblock conv=notrunc"))
-        << volume.image().output();
+    ASSERT_TRUE(volume.image().Run(damage)) << volume.image().output();
     const auto root = volume.Mount()->OpenRootDirectory();
     const std::unique_ptr<i_dir::iterator> entry(root->find(u"f"));
     EXPECT_EQ(entry->size(), (kPieces - 1) * kDistance + 1024);
@@ -549,7 +558,7 @@ TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
       uint64_t done = 0;
       file->seek_set(i * kDistance);
       file->read(&byte, 1, done);
-      EXPECT_TRUE(done == 1 || file->take_error().Is(file_errors::kFileCorrupted));
+      EXPECT_TRUE(done == 1 ? byte == 7 : file->take_error().Is(file_errors::kFileCorrupted)) << i;
       if (byte == 7) ++readable;
     }
     EXPECT_GT(readable, kPieces / 3);
