@@ -163,22 +163,57 @@ void ExtfsDriver::CheckFigures() const {
 }
 
 void ExtfsDriver::LoadGroupDescriptors() {
-  descriptors_ = resizer::GroupDescriptors(superblock_, geometry_);
-  for (uint32_t group = 0; group < geometry_.group_count;) {
-    const ext::GroupHead head = geometry_.Head(group);
-    const std::span<uint8_t> bytes = descriptors_.In(head);
-    const uint64_t first = geometry_.GroupStart(group) + head.has_superblock;
-    RequireSound(AreInside(first, head.descriptor_blocks), Here());
-    ReadBytes(first * block_size(), bytes);
-    // The next ones are told by the first group that these do not describe.
-    group = head.first_described_group + head.descriptor_blocks * geometry_.DescriptorsPerBlock();
-  }
+  descriptors_ = ReadGroupDescriptors(0);
   try {
     descriptors_.Verify();
     system_blocks_.emplace(geometry_, descriptors_);
   } catch (const Common::Error&) {
     read_only_ = true;  // what sound groups hold can still be read
     system_blocks_.emplace(geometry_);
+    FindStrayInodes();
+  }
+}
+
+// Those that everybody reads, or the copy of each block of them that lies so many groups behind it.
+resizer::GroupDescriptors ExtfsDriver::ReadGroupDescriptors(uint32_t groups_behind) {
+  resizer::GroupDescriptors descriptors(superblock_, geometry_);
+  for (uint32_t group = 0; group < geometry_.group_count;) {
+    const uint32_t holder = group + groups_behind;
+    RequireSound(holder < geometry_.group_count, Here());
+    const ext::GroupHead head = geometry_.Head(holder);
+    const uint64_t first = geometry_.GroupStart(holder) + head.has_superblock;
+    RequireSound(head.descriptor_blocks > 0 && AreInside(first, head.descriptor_blocks), Here());
+    ReadBytes(first * block_size(), descriptors.In(head));
+    // The next ones are told by the first group that these do not describe.
+    group = head.first_described_group + head.descriptor_blocks * geometry_.DescriptorsPerBlock();
+  }
+  return descriptors;
+}
+
+// A damaged descriptor may name inodes of another group. The copy tells which one does; without a
+// sound copy, none of those is believed that name the same inodes.
+void ExtfsDriver::FindStrayInodes() {
+  const auto table_of = [](const resizer::GroupDescriptors& descriptors, uint32_t group) {
+    return descriptors.Get(group, ext::descriptor::kInodeTable);
+  };
+  try {
+    const resizer::GroupDescriptors copy = ReadGroupDescriptors(1);
+    copy.Verify();
+    const SystemBlocks sound(geometry_, copy);
+    for (uint32_t group = 0; group < geometry_.group_count; ++group) {
+      if (table_of(copy, group) != table_of(descriptors_, group)) stray_inodes_.insert(group);
+    }
+    return;
+  } catch (const Common::Error&) {
+  }
+  std::vector<std::pair<uint64_t, uint32_t>> tables;
+  for (uint32_t group = 0; group < geometry_.group_count; ++group) {
+    tables.emplace_back(table_of(descriptors_, group), group);
+  }
+  std::ranges::sort(tables);
+  for (size_t i = 1; i < tables.size(); ++i) {
+    if (tables[i].first - tables[i - 1].first >= geometry_.InodeTableBlocks()) continue;
+    stray_inodes_.insert({tables[i - 1].second, tables[i].second});
   }
 }
 

@@ -69,6 +69,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   }
 
   resizer::GroupDescriptors& descriptors() { return descriptors_; }
+  // Whether the inodes that the group's descriptor names may be those of another group.
+  bool HasStrayInodes(uint32_t group) const { return stray_inodes_.contains(group); }
   // The same, to change that of one group, within a change of the volume.
   resizer::GroupDescriptors& ChangeDescriptor(uint32_t group);
   // Puts what changed so far into blocks. The end of a change does so.
@@ -112,6 +114,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void CheckFeatures();
   void CheckFigures() const;
   void LoadGroupDescriptors();
+  resizer::GroupDescriptors ReadGroupDescriptors(uint32_t groups_behind);
+  void FindStrayInodes();
 
   bool AreInside(uint64_t first, uint64_t count) const;
   void StoreSuperblock();
@@ -127,6 +131,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool superblock_changed_ = false;
   ext::Geometry geometry_;
   resizer::GroupDescriptors descriptors_;
+  std::set<uint32_t> stray_inodes_;  // their groups
   // Blocks of descriptors that were changed, by the first group in them.
   struct DescriptorBlock {
     ext::GroupHead head;

@@ -50,9 +50,10 @@ struct ExtfsInode::TablePlace {
 ExtfsInode::TablePlace ExtfsInode::PlaceOf(ExtfsDriver& driver, uint32_t index) {
   const ext::Geometry& geometry = driver.geometry();
   RequireSound(index < geometry.InodeCount(), Here());
+  const uint32_t group = index / geometry.inodes_per_group;
   const uint32_t in_group = index % geometry.inodes_per_group;
-  const uint64_t table =
-      driver.descriptors().Get(index / geometry.inodes_per_group, ext::descriptor::kInodeTable);
+  RequireSound(!driver.HasStrayInodes(group), Here());
+  const uint64_t table = driver.descriptors().Get(group, ext::descriptor::kInodeTable);
   return {table + in_group / geometry.InodesPerBlock(),
           in_group % geometry.InodesPerBlock() * geometry.inode_size};
 }

@@ -521,6 +521,55 @@ TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
   }
 }
 
+// A group's descriptor names the inodes of another one, or blocks that a file has.
+class ExtGroups : public testing::Test {
+ protected:
+  static constexpr int kFiles = 100;  // in all of the four groups
+
+  void SetUp() override {
+    const auto root = volume.Mount()->OpenRootDirectory();
+    for (int i = 0; i < kFiles; ++i) WriteAt(*root, NameOf(i), 0, 3000, ValueOf(i));
+  }
+  static std::u16string NameOf(int i) { return Utf8ToWide(std::to_string(i)); }
+  static uint8_t ValueOf(int i) { return static_cast<uint8_t>(i + 1); }
+
+  // Where a group has its "Inode table", "Block bitmap" or "Inode bitmap".
+  std::string PlaceOf(const std::string& what, int group) {
+    EXPECT_TRUE(volume.image().Run("dumpe2fs $img 2>/dev/null | sed -n 's/.*" + what +
+                                   " at \\([0-9]*\\).*/\\1/p' | sed -n " +
+                                   std::to_string(group + 1) + "p"));
+    return std::to_string(std::stoul(volume.image().output()));
+  }
+  void Change(const std::string& command) {
+    ASSERT_TRUE(volume.image().Run("debugfs -w -R '" + command + "' $img"));
+  }
+  // How many files can be read. None of them shows anything else.
+  int CountReadable() {
+    int readable = 0;
+    const auto root = volume.Mount()->OpenRootDirectory();
+    for (int i = 0; i < kFiles; ++i) {
+      const std::unique_ptr<ri_file> file(root->open_file(NameOf(i), true));
+      if (!file) {
+        EXPECT_TRUE(root->take_error().Is(file_errors::kFileCorrupted));
+        continue;
+      }
+      EXPECT_EQ(ReadAll(*root, NameOf(i)), std::vector<uint8_t>(3000, ValueOf(i))) << i;
+      ++readable;
+    }
+    return readable;
+  }
+
+  ExtVolume volume{4 << 20, "-t ext2 -b 1024 -g 1024 -N 128"};
+};
+
+TEST_F(ExtGroups, InodesOfAnotherGroupAreAnError) {
+  ASSERT_EQ(CountReadable(), kFiles);
+  Change("set_bg 2 inode_table " + PlaceOf("Inode table", 1));
+  EXPECT_EQ(CountReadable(), kFiles - 32) << "the copy tells that group 1 is right";
+  ASSERT_TRUE(volume.image().Run("dd if=/dev/zero of=$img bs=1024 seek=1026 count=1 conv=notrunc"));
+  EXPECT_EQ(CountReadable(), kFiles - 64) << "there is no copy";
+}
+
 TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
   constexpr int kPieces = 300;  // more than three leaves hold
   constexpr uint64_t kDistance = 2048;
