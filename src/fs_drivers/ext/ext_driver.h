@@ -76,6 +76,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // Puts what changed so far into blocks. The end of a change does so.
   void StoreDescriptors();
 
+  // False when its last host may have died in the middle of a change.
+  bool WasLeftInOrder() const { return marked_in_use_ || superblock_.IsClean(); }
+
   // Throws "read-only".
   void RequireWritable() const;
   // Both throw it, too.

@@ -100,6 +100,10 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& want
   if (has_extents) ext::ExtentNode::Format(ChangeBlockMap(), 0);
 }
 
+bool ExtfsInode::IsInUse(ExtfsDriver& driver, uint32_t index) {
+  return ExtfsInode(driver, index, PlaceOf(driver, index)).Get(inode::kLinkCount) != 0;
+}
+
 void ExtfsInode::Clear(ExtfsDriver& driver, uint32_t index) {
   std::ranges::fill(ExtfsInode(driver, index, PlaceOf(driver, index)).ForChange(), 0);
 }

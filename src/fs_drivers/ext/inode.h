@@ -29,6 +29,8 @@ class ExtfsInode {
  public:
   ExtfsInode(ExtfsDriver& driver, uint32_t index);
   ExtfsInode(ExtfsDriver& driver, uint32_t index, const NewInode& wanted);
+  // Whether somebody lives there, whatever the bitmap says.
+  static bool IsInUse(ExtfsDriver& driver, uint32_t index);
   // For one that was passed over: its record may hold anything until then.
   static void Clear(ExtfsDriver& driver, uint32_t index);
   ExtfsInode(const ExtfsInode&) = delete;

@@ -24,6 +24,7 @@ BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::Block
   const bool is_new = descriptors.HasFlag(group, unused);
   using Fill = CachedVolume::Fill;
   BlockRef bitmap = driver_.GetBlock(block, is_new ? Fill::kNone : Fill::kRead);
+  if (!is_new && !IsBitmap(group, bitmap.bytes())) return {};
   bitmap.MarkAsAllocationMap();
   if (!is_new) return bitmap;
   driver_.PrepareBlockWrite(bitmap);
@@ -34,6 +35,19 @@ BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::Block
   driver_.StoreDescriptors();
   driver_.KeepOrder();
   return bitmap;
+}
+
+// A damaged descriptor may name any block, and what a file has there would be given out. In a
+// bitmap all is in use that the group keeps. Where it keeps nothing, or others have left that out,
+// as many are free as the descriptor says, unless a host has died before it could store both.
+bool ExtfsObjectAllocator::IsBitmap(uint32_t group, std::span<const uint8_t> bytes) const {
+  const std::vector<BitRun> kept = GetKept(group);
+  const bool are_in_use = std::ranges::all_of(kept, [&](const BitRun& run) {
+    return CountSetBitsInRange(bytes.data(), run.from, run.to) == run.length();
+  });
+  if (are_in_use && (!kept.empty() || !driver_.WasLeftInOrder())) return true;
+  const uint64_t size = GroupSize(group);
+  return size - CountSetBitsInRange(bytes.data(), 0, size) == GetFreeCount(group);
 }
 
 void ExtfsObjectAllocator::Change(uint32_t group, uint64_t from, uint64_t to,
@@ -51,6 +65,7 @@ void ExtfsObjectAllocator::Change(uint32_t group, uint64_t from, uint64_t to,
 }
 
 ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
+  bool are_sound = true;
   // The group where the search begins comes once more in the end, for what lies before the cursor.
   for (uint64_t left = uint64_t{GroupOf(end_ - 1)} + 2; left > 0; --left) {
     if (cursor_ >= end_) cursor_ = first_;
@@ -62,6 +77,11 @@ ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
       continue;
     }
     const BlockRef bitmap = LoadGroupBitmap(group);
+    if (!bitmap) {
+      are_sound = false;
+      cursor_ = start + size;
+      continue;
+    }
     const uint8_t* const bits = bitmap.bytes().data();
     const uint64_t from = FindNthClearBit(bits, cursor_ - start, size, 0);
     if (from == kNotFound) {
@@ -75,6 +95,7 @@ ObjectRun ExtfsObjectAllocator::Take(uint64_t most) {
     cursor_ = start + to;
     return {start + from, to - from};
   }
+  RequireSound(are_sound, Here());
   Fail(Here(), file_errors::kDiskFull);
 }
 
@@ -87,7 +108,8 @@ void ExtfsObjectAllocator::Return(ObjectRun objects) {
     const uint64_t from = objects.first - GroupStart(group);
     const uint64_t to = std::min(GroupSize(group), from + objects.count);
     const BlockRef bitmap = LoadGroupBitmap(group);
-    RequireSound(CountSetBitsInRange(bitmap.bytes().data(), from, to) == to - from, Here());
+    RequireSound(bitmap && CountSetBitsInRange(bitmap.bytes().data(), from, to) == to - from,
+                 Here());
     Change(group, from, to, bitmap, false);
     objects.first += to - from;
     objects.count -= to - from;
@@ -117,17 +139,23 @@ BlockRef ExtfsBlockAllocator::LoadGroupBitmap(uint32_t group) {
                                                descriptor::kBlockBitmapUnused);
 }
 
-// The blocks that the group itself takes, and those behind its end, are in use.
 void ExtfsBlockAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) {
+  std::ranges::fill(bitmap, 0xff);
+  ClearBitRange(bitmap.data(), 0, driver_.geometry().GroupSize(group));
+  for (const BitRun& run : GetKept(group)) SetBitRange(bitmap.data(), run.from, run.to);
+}
+
+// The blocks that the group itself takes, and other groups in it.
+std::vector<BitRun> ExtfsBlockAllocator::GetKept(uint32_t group) const {
   const ext::Geometry& geometry = driver_.geometry();
-  const uint64_t size = geometry.GroupSize(group);
+  std::vector<BitRun> kept =
+      driver_.system_blocks().In(geometry.GroupStart(group), geometry.GroupSize(group));
   uint64_t head = geometry.Head(group).BlockCount();
   if (geometry.HasSuperblockCopy(group)) {
     head += driver_.superblock().Get(ext::superblock::kReservedDescriptorBlocks);
   }
-  std::ranges::fill(bitmap, 0xff);
-  ClearBitRange(bitmap.data(), head, size);
-  driver_.system_blocks().MarkIn(geometry.GroupStart(group), size, bitmap.data());
+  if (head > 0) kept.push_back({0, head});
+  return kept;
 }
 
 uint32_t ExtfsBlockAllocator::GetFreeCount(uint32_t group) const {
@@ -145,10 +173,13 @@ ExtfsInodeAllocator::ExtfsInodeAllocator(ExtfsDriver& driver)
                            driver.geometry().inodes_per_group) {}
 
 uint32_t ExtfsInodeAllocator::Allocate(object_kind kind) {
-  const auto index = static_cast<uint32_t>(Take(1).first);
-  const uint32_t group = GroupOf(index);
   const uint32_t per_group = driver_.geometry().inodes_per_group;
-  PrepareTable(group, index % per_group);
+  uint32_t index, group;
+  do {  // what lives stays as it is, and from now on its bitmap knows of it
+    index = static_cast<uint32_t>(Take(1).first);
+    group = GroupOf(index);
+    PrepareTable(group, index % per_group);
+  } while (ExtfsInode::IsInUse(driver_, index));
   if (kind == object_kind::folder) {
     resizer::GroupDescriptors& descriptors = driver_.ChangeDescriptor(group);
     const uint32_t directories = descriptors.Get(group, descriptor::kUsedDirectories);
@@ -199,6 +230,14 @@ void ExtfsInodeAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) 
   std::ranges::fill(bitmap, 0xff);
   ClearBitRange(bitmap.data(), 0, per_group);
   driver_.ChangeDescriptor(group).Set(group, descriptor::kUnusedInodes, per_group);
+}
+
+// What is behind the last inode.
+std::vector<BitRun> ExtfsInodeAllocator::GetKept(uint32_t) const {
+  const ext::Geometry& geometry = driver_.geometry();
+  const uint64_t end = 8 * uint64_t{geometry.block_size};
+  if (geometry.inodes_per_group == end) return {};
+  return {{geometry.inodes_per_group, end}};
 }
 
 uint32_t ExtfsInodeAllocator::GetFreeCount(uint32_t group) const {

@@ -7,9 +7,11 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "file_access/object_kind.h"
 #include "fs_drivers/cached_volume.h"
+#include "fs_formats/bitmap.h"
 #include "fs_formats/ext/group_descriptor.h"
 
 namespace extfs {
@@ -32,20 +34,24 @@ class ExtfsObjectAllocator {
       : driver_(driver), first_(first), end_(end), per_group_(per_group), cursor_(first) {}
   ~ExtfsObjectAllocator() = default;
 
-  // The next free objects that have no gap, up to `most`. Throws "disk full".
+  // The next free objects that have no gap, up to `most`. Throws "disk full", or "file corrupted"
+  // when some may be free in groups whose bitmaps are damaged.
   ObjectRun Take(uint64_t most);
-  // Throws "file corrupted" for objects that are free already.
+  // Throws "file corrupted" for objects that are free already, or whose group's bitmap is damaged.
   void Return(ObjectRun objects);
 
   uint32_t GroupOf(uint64_t object) const {
     return static_cast<uint32_t>((object - first_) / per_group_);
   }
 
-  // A group's bitmap. `unused` is the flag of one that was never written: Initialize() fills it.
+  // `unused` is the flag of a bitmap that was never written: Initialize() fills it.
   BlockRef LoadGroupBitmap(uint32_t group, ext::descriptor::BlockField place, uint16_t unused);
 
+  // A group's bitmap; none when it cannot be one.
   virtual BlockRef LoadGroupBitmap(uint32_t group) = 0;
   virtual void Initialize(uint32_t group, std::span<uint8_t> bitmap) = 0;
+  // What the group never gives out, as runs in its bitmap.
+  virtual std::vector<BitRun> GetKept(uint32_t group) const = 0;
   virtual uint32_t GetFreeCount(uint32_t group) const = 0;
   virtual void SetFreeCount(uint32_t group, uint32_t count) = 0;
 
@@ -54,6 +60,7 @@ class ExtfsObjectAllocator {
  private:
   uint64_t GroupStart(uint32_t group) const { return first_ + uint64_t{group} * per_group_; }
   uint64_t GroupSize(uint32_t group) const;
+  bool IsBitmap(uint32_t group, std::span<const uint8_t> bytes) const;
   void Change(uint32_t group, uint64_t from, uint64_t to, const BlockRef& bitmap, bool used);
 
   const uint64_t first_;
@@ -72,6 +79,7 @@ class ExtfsBlockAllocator final : public ExtfsObjectAllocator {
  private:
   BlockRef LoadGroupBitmap(uint32_t group) override;
   void Initialize(uint32_t group, std::span<uint8_t> bitmap) override;
+  std::vector<BitRun> GetKept(uint32_t group) const override;
   uint32_t GetFreeCount(uint32_t group) const override;
   void SetFreeCount(uint32_t group, uint32_t count) override;
 };
@@ -88,6 +96,7 @@ class ExtfsInodeAllocator final : public ExtfsObjectAllocator {
 
   BlockRef LoadGroupBitmap(uint32_t group) override;
   void Initialize(uint32_t group, std::span<uint8_t> bitmap) override;
+  std::vector<BitRun> GetKept(uint32_t group) const override;
   uint32_t GetFreeCount(uint32_t group) const override;
   void SetFreeCount(uint32_t group, uint32_t count) override;
 };

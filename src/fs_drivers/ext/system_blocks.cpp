@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "fs_drivers/failure.h"
-#include "fs_formats/bitmap.h"
 
 namespace extfs {
 
@@ -49,12 +48,14 @@ bool SystemBlocks::Overlap(uint64_t first, uint64_t count) const {
   return run != runs_.end() && run->first < first + count;
 }
 
-void SystemBlocks::MarkIn(uint64_t group_start, uint64_t group_size, uint8_t* bits) const {
+std::vector<BitRun> SystemBlocks::In(uint64_t group_start, uint64_t group_size) const {
   const uint64_t group_end = group_start + group_size;
+  std::vector<BitRun> found;
   for (auto run = FirstBehind(group_start); run != runs_.end() && run->first < group_end; ++run) {
-    SetBitRange(bits, std::max(run->first, group_start) - group_start,
-                std::min(run->end, group_end) - group_start);
+    found.push_back({std::max(run->first, group_start) - group_start,
+                     std::min(run->end, group_end) - group_start});
   }
+  return found;
 }
 
 }  // namespace extfs

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "fs_formats/bitmap.h"
 #include "fs_formats/ext/geometry.h"
 #include "fs_processors/ext_group_descriptors.h"
 
@@ -20,8 +21,8 @@ class SystemBlocks {
 
   bool Overlap(uint64_t first, uint64_t count) const;
 
-  // Sets the bits of those in a group, in a bitmap of its blocks.
-  void MarkIn(uint64_t group_start, uint64_t group_size, uint8_t* bits) const;
+  // Those in a group, as runs in a bitmap of its blocks.
+  std::vector<BitRun> In(uint64_t group_start, uint64_t group_size) const;
 
  private:
   struct Run {

@@ -524,7 +524,7 @@ TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
 // A group's descriptor names the inodes of another one, or blocks that a file has.
 class ExtGroups : public testing::Test {
  protected:
-  static constexpr int kFiles = 100;  // in all of the four groups
+  static constexpr int kFiles = 80;  // the last 27 of them in the third of four groups
 
   void SetUp() override {
     const auto root = volume.Mount()->OpenRootDirectory();
@@ -565,9 +565,36 @@ class ExtGroups : public testing::Test {
 TEST_F(ExtGroups, InodesOfAnotherGroupAreAnError) {
   ASSERT_EQ(CountReadable(), kFiles);
   Change("set_bg 2 inode_table " + PlaceOf("Inode table", 1));
-  EXPECT_EQ(CountReadable(), kFiles - 32) << "the copy tells that group 1 is right";
+  EXPECT_EQ(CountReadable(), kFiles - 27) << "the copy tells that group 1 is right";
   ASSERT_TRUE(volume.image().Run("dd if=/dev/zero of=$img bs=1024 seek=1026 count=1 conv=notrunc"));
-  EXPECT_EQ(CountReadable(), kFiles - 64) << "there is no copy";
+  EXPECT_EQ(CountReadable(), kFiles - 27 - 32) << "there is no copy";
+}
+
+TEST_F(ExtGroups, NothingNewIsWrittenWhereAFileIs) {
+  const std::string block = std::to_string(std::stoul(volume.Ask("bmap 50 0")));
+  for (const auto& [field, what] : {std::pair{"block_bitmap ", "Block bitmap"},
+                                    {"inode_bitmap ", "Inode bitmap"},
+                                    {"inode_table ", "Inode table"}}) {
+    SCOPED_TRACE(what);
+    const std::string place = PlaceOf(what, 3);
+    Change(std::string("set_bg 3 ") + field + block);
+    int made = 0;
+    const auto new_name = [&] { return u"new " + NameOf(made); };
+    {
+      const auto root = volume.Mount()->OpenRootDirectory();
+      while (const std::unique_ptr<rio_file> file{root->create_file(new_name(), true, nullptr)}) {
+        uint64_t done = 0;
+        file->write(std::vector<uint8_t>(300'000, 0xff).data(), 300'000, done);
+        ++made;
+      }
+    }
+    EXPECT_GT(made, 0);
+    Change(std::string("set_bg 3 ") + field + place);
+    EXPECT_EQ(CountReadable(), kFiles);
+    const auto root = volume.Mount()->OpenRootDirectory();
+    while (made-- > 0) root->delete_file(new_name());
+    EXPECT_FALSE(root->has_error());
+  }
 }
 
 TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
