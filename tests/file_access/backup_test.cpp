@@ -31,6 +31,12 @@ using Bytes = std::vector<uint8_t>;
 
 uint32_t TakeCode(file_object& object) { return object.take_error().Code(); }
 
+// Of a file that belongs to who runs the tests: only an administrator can give files away.
+Bytes OwnFile(uint32_t mode) {
+  return PosixAttributes{.user = geteuid(), .group = getegid(), .mode = mode, .link_target = {}}
+      .ToBytes();
+}
+
 struct Handler : backup_handler {
   std::vector<uint32_t> questions;
   answer next_answer = answer::retry;
@@ -41,7 +47,7 @@ struct Handler : backup_handler {
   bool cancelled() override { return total >= cancel_after; }
   answer on_error(const Common::Error& error, std::u16string_view) override {
     questions.push_back(error.Code());
-    return next_answer;
+    return questions.size() < 10 ? next_answer : answer::give_up;
   }
 };
 
@@ -290,10 +296,9 @@ TEST_F(BackupTest, RestoresThroughALinkWhatItLeadsTo) {
 TEST_F(BackupTest, ARestoreThroughALinkThatFailsOpensNothingToOthers) {
   const fs::path target = folder_.Write("target", {9});
   fs::create_symlink("target", folder_.path() / "link");
-  const BackupRecords records = {
-      {Kind::attributes, {0, 0, 0, 0}},
-      {Kind::plain_data, Bytes(1000, 1)},
-      {Kind::posix_attributes, PosixAttributes{.mode = 0666, .link_target = {}}.ToBytes()}};
+  const BackupRecords records = {{Kind::attributes, {0, 0, 0, 0}},
+                                 {Kind::plain_data, Bytes(1000, 1)},
+                                 {Kind::posix_attributes, OwnFile(0666)}};
   for (mode_t mode : {0444, 0644}) {
     for (uint64_t fail_at : {2, 4, 500, 1004, 1010}) {
       chmod(target.c_str(), mode);
@@ -603,13 +608,12 @@ TEST_F(BackupTest, WithoutItsAccessListAFileGivesItsGroupNoMore) {
     return info.st_mode & 07777;
   };
 
-  const PosixAttributes attributes{.mode = 0770, .link_target = {}};
   Bytes named_data = {24, 0, static_cast<uint8_t>(list.size()), 0, 0, 0, 0, 0, 0, 0};
   constexpr std::string_view kName("system.posix_acl_access\0", 24);
   named_data.insert(named_data.end(), kName.begin(), kName.end());
   named_data.insert(named_data.end(), list.begin(), list.end());
   ASSERT_FALSE(Restore("from_volume", {{Kind::attributes, {0, 0, 0, 0}},
-                                       {Kind::posix_attributes, attributes.ToBytes()},
+                                       {Kind::posix_attributes, OwnFile(0770)},
                                        {Kind::named_data, named_data}}));
   EXPECT_EQ(mode("from_volume"), 0740u);
 
@@ -636,8 +640,7 @@ TEST_F(BackupTest, NobodyElseReadsAPrivateFileWhileItIsRestored) {
   const BackupRecords open_file = {{Kind::attributes, {0, 0, 0, 0}},
                                    {Kind::plain_data, Bytes(1000, 1)}};
   BackupRecords private_file = open_file;  // some systems tell the permissions last
-  private_file.push_back(
-      {Kind::posix_attributes, PosixAttributes{.mode = 0640, .link_target = {}}.ToBytes()});
+  private_file.push_back({Kind::posix_attributes, OwnFile(0640)});
   folder_.Write("like_any_other", {});
   const auto mode_of = [](const fs::path& path) {
     return static_cast<mode_t>(fs::status(path).permissions());
