@@ -2,10 +2,14 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -248,6 +252,28 @@ TEST_F(FilesTest, RangeLocksBelongToTheHandle) {
   ASSERT_TRUE(LockFileEx(*holder, 0, 10, false, false));
   EXPECT_EQ(try_lock(0, 10, false), 0u);
   EXPECT_EQ(try_lock(0, 10, true), ERROR_LOCK_VIOLATION);
+}
+
+// Kernels before 3.15 know no locks of this kind. A filter on the calls of one thread plays them.
+TEST_F(FilesTest, RangeLocksThatTheKernelDoesNotKnowAreNotSupported) {
+  std::thread([&] {
+    sock_filter filter[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fcntl, 0, 3),
+                            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[1])),
+                            BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, F_OFD_GETLK, 0, 1),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program = {std::size(filter), filter};
+    if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
+        prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0) {
+      GTEST_SKIP() << "this system filters no calls";
+    }
+    const FileHandle file = Open("a");
+    for (const bool waits : {false, true}) {
+      EXPECT_EQ(ErrorOf(LockFileEx(*file, 0, 1, false, waits)), ERROR_INVALID_FUNCTION);
+    }
+    EXPECT_EQ(ErrorOf(UnlockFileEx(*file, 0, 1)), ERROR_INVALID_FUNCTION);
+  }).join();
 }
 
 TEST_F(FilesTest, ZeroedRangesGiveTheirSpaceBack) {

@@ -24,6 +24,7 @@ bool ChangeLock(File& file, int command, short type, uint64_t offset, uint64_t l
   const bool to_the_end = length > kLastOffset - lock.l_start;
   lock.l_len = to_the_end ? 0 : static_cast<off_t>(length);
   if (TEMP_FAILURE_RETRY(fcntl(file.fd(), command, &lock)) == 0) return true;
+  if (errno == EINVAL) errno = ENOLCK;  // kernels before 3.15 do not know these locks
   return errno == EACCES ? Fail(ERROR_LOCK_VIOLATION) : FailFromErrno();
 }
 
