@@ -35,9 +35,9 @@ constexpr char kExtractExt[] = "debugfs -R 'rdump / out' volume && rm -r out/los
 #define MAKE_NTFS(cluster_size)                                                        \
   "truncate -s 16M volume && mkntfs -F -Q -q -p 0 -H 16 -S 63 -s 512 -c " cluster_size \
   " volume &&"                                                                         \
-  "python3 $fixtures/ntfs_files.py store volume files"
+  "python3 \"$fixtures/ntfs_files.py\" store volume files"
 constexpr char kCheckNtfs[] = "ntfsresize --info --force volume && ntfsfix -n volume";
-constexpr char kExtractNtfs[] = "python3 $fixtures/ntfs_files.py extract volume out";
+constexpr char kExtractNtfs[] = "python3 \"$fixtures/ntfs_files.py\" extract volume out";
 
 const FileSystem kFileSystems[] = {
     {"Fat16", "truncate -s 12M volume && mkfs.fat -F16 -s4 volume && mcopy -s -i volume files/* ::",
@@ -56,8 +56,8 @@ const FileSystem kFileSystems[] = {
      kExtractExt},
     {"Ext4Unclean", MAKE_UNCLEAN_EXT4("^metadata_csum", ""), kCheckExt, kExtractExt},
     {"HfsPlus",
-     "truncate -s 20M volume && $fixtures/hfsplus.py format volume --node 8192 --files files",
-     "$fixtures/hfsplus.py check volume", "tsk_recover -a -f hfs volume out && rm out/\\$*"},
+     "truncate -s 20M volume && \"$fixtures/hfsplus.py\" format volume --node 8192 --files files",
+     "\"$fixtures/hfsplus.py\" check volume", "tsk_recover -a -f hfs volume out && rm out/\\$*"},
 };
 
 class ArchiveOnVolume : public testing::TestWithParam<FileSystem> {
@@ -98,7 +98,7 @@ TEST_P(ArchiveOnVolume, OfOneFileGetsItsSideFileInTheMountFolder) {
   std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
   ASSERT_EQ(backup_.Prepare(items), 0u);
   EXPECT_TRUE(IsUnchanged());
-  ASSERT_TRUE(backup_.Run("$fixtures/mount_file.py part mount/backup.zar.2.mount"));
+  ASSERT_TRUE(backup_.Run("\"$fixtures/mount_file.py\" part mount/backup.zar.2.mount"));
   EXPECT_TRUE(IsSound()) << backup_.output();
 }
 
@@ -138,7 +138,7 @@ TEST_P(ArchiveOnVolume, OfSeveralVolumesHasTheNamesOfItsFileSystem) {
   const std::string system = GetParam().name;
   const bool is_windows = system.starts_with("Fat") || system.starts_with("Ntfs");
   const std::string name = is_windows ? "SET.ZAR" : "at 12:30 *?.";
-  ASSERT_TRUE(backup_.Run("mkdir other && $fixtures/archive.py --volumes 3 '" +
+  ASSERT_TRUE(backup_.Run("mkdir other && \"$fixtures/archive.py\" --volumes 3 '" +
                           (is_windows ? "other/set.zar" : "other/" + name) + "' part"));
   ASSERT_TRUE(backup_.Run("rmdir archive && mv other archive"));
   Store("");

@@ -40,7 +40,7 @@ const Archive kArchives[] = {
     {"TextBehindTheLastVolume", kFat, "", "echo text >archive/backup4.zar"},
     {"ZipBehindTheLastVolume", kFat, "", "zip -q part.zip part && mv part.zip archive/backup4.zar"},
     {"UnfinishedAppend", kFat, "",
-     "mkdir -p longer && $fixtures/archive.py --volumes 5 longer/backup.zar part &&"
+     "mkdir -p longer && \"$fixtures/archive.py\" --volumes 5 longer/backup.zar part &&"
      "mv longer/backup4.zar archive"},
 };
 
@@ -65,7 +65,7 @@ TEST_P(EveryArchive, IsPrepared) {
         prepared_partition::Open(backup.Path("archive"), backup.Path("mount"), "backup.zar"), {},
         items[0].value, backup.Path("read"));
     if (items[0].value == Backup::kFirstPartition) {
-      EXPECT_TRUE(backup.Run("$fixtures/mount_file.py read mount/backup.zar.2.mount"));
+      EXPECT_TRUE(backup.Run("\"$fixtures/mount_file.py\" read mount/backup.zar.2.mount"));
     }
     EXPECT_TRUE(backup.Run("cmp read part")) << backup.output();
   }

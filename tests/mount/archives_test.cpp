@@ -198,7 +198,7 @@ TEST(Archives, OfVolumesMayBeCalledWhatLinuxAllows) {
     SCOPED_TRACE(name);
     ASSERT_TRUE(
         backup.Run("rm -f archive/* mount/* &&"
-                   "$fixtures/archive.py --volumes 3 'archive/" +
+                   "\"$fixtures/archive.py\" --volumes 3 'archive/" +
                    name + "' part"))
         << backup.output();
     backup.archive_names = {backup.Path("archive/" + name)};

@@ -13,6 +13,7 @@
 #include <map>
 #include <sstream>
 
+#include "kernel/text/utf.h"
 #include "platform/paths.h"
 #include "tests/fixtures/disk_image.h"
 #include "zar_api.h"
@@ -33,7 +34,8 @@ class Backup {
   const std::string& output() const { return shell_.output(); }
 
   bool Pack(const std::string& options, const std::string& partitions) {
-    if (!Run("$fixtures/archive.py " + options + " archive/backup.zar " + partitions)) return false;
+    const std::string files = " archive/backup.zar " + partitions;
+    if (!Run("\"$fixtures/archive.py\" " + options + files)) return false;
     archive_names.clear();
     std::istringstream names(output());
     for (std::string name; std::getline(names, name);) archive_names.push_back(Path(name));
@@ -44,10 +46,10 @@ class Backup {
 
   uint32_t Prepare(std::vector<MountItem>& items) const {
     std::vector<std::u16string> texts;
-    for (const std::string& name : archive_names) texts.push_back(Wide(name));
+    for (const std::string& name : archive_names) texts.push_back(Utf8ToWide(name));
     std::vector<const char16_t*> names;
     for (const std::u16string& text : texts) names.push_back(text.c_str());
-    const std::u16string folder = Wide(mount_folder), volume_name = Wide(volume);
+    const std::u16string folder = Utf8ToWide(mount_folder), volume_name = Utf8ToWide(volume);
 
     PrepareForMountingParams params = {};
     if (!volume.empty()) params.volume = volume_name.c_str();
@@ -77,7 +79,6 @@ class Backup {
   std::vector<uint8_t> key;
 
  private:
-  static std::u16string Wide(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }
   std::filesystem::path Folder() const {
     return std::filesystem::path(shell_.path()).parent_path();
   }

@@ -6,6 +6,7 @@
 
 #include "kernel/aligned_buffer.h"
 #include "kernel/errors/status.h"
+#include "kernel/text/utf.h"
 #include "platform/descriptor.h"
 #include "tests/fixtures/disk_image.h"
 
@@ -13,8 +14,6 @@ namespace {
 
 using Fdisk::IoOperation;
 using Kernel::Zar::Dll::Volume;
-
-std::u16string Wide(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }
 
 class NamedVolumeTest : public testing::Test {
  protected:
@@ -36,7 +35,7 @@ class NamedVolumeTest : public testing::Test {
   }
 
   fixtures::DiskImage image{1000 * 512 + 100};
-  const std::u16string name = Wide(image.path());
+  const std::u16string name = Utf8ToWide(image.path());
 };
 
 TEST_F(NamedVolumeTest, AnImageFileIsReadAndWrittenInSectors) {
@@ -66,7 +65,7 @@ TEST_F(NamedVolumeTest, ADeviceIsReadInTheSectorsOfItsFileSystem) {
     }
     const std::string device = image.output().substr(0, image.output().find('\n'));
     {
-      Volume volume(Wide(device));
+      Volume volume(Utf8ToWide(device));
       EXPECT_EQ(volume.GetSectorSize(), sector_size);
       EXPECT_EQ(SectorCount(volume) * sector_size, 2u << 20);
       EXPECT_EQ(Move(volume, IoOperation::kRead, SectorCount(volume) - 16, 16), 0);

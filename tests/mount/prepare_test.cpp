@@ -75,7 +75,7 @@ const Partition kPartitions[] = {
      kSpoilExt, kJudgeExt, kSelectExt},
     {"ReiserFs",
      "truncate -s 12M part && mkreiserfs -q -f -b 1024 part &&"
-     " python3 -I $fixtures/reiserfs.py part 100 && cp part filled",
+     " python3 -I \"$fixtures/reiserfs.py\" part 100 && cp part filled",
      "",  // the checker notes the time of its visit
      "cmp part filled && cp part judged &&"
      " reiserfsck --check -y -q judged 2>&1 | grep 'No corruptions found'"},
@@ -112,7 +112,7 @@ TEST_P(EveryPartition, IsSoundWithTheSideFileOfAnArchiveOfOneFile) {
 
   EXPECT_EQ(items[0].value, Backup::kFirstPartition);
   EXPECT_TRUE(backup_.FilesIn("archive") == archive);
-  ASSERT_TRUE(backup_.Run("$fixtures/mount_file.py part mount/backup.zar.2.mount"))
+  ASSERT_TRUE(backup_.Run("\"$fixtures/mount_file.py\" part mount/backup.zar.2.mount"))
       << backup_.output();
   EXPECT_TRUE(IsSound()) << backup_.output();
 }
@@ -146,7 +146,7 @@ TEST_P(EveryPartition, ListsOnlyTheFilesThatWereStored) {
     std::vector<MountItem> items = {{Backup::kFirstPartition, 1}};
     ASSERT_EQ(backup_.Prepare(items), 0u);
     if (container) {
-      ASSERT_TRUE(backup_.Run("$fixtures/mount_file.py part mount/backup.zar.2.mount"));
+      ASSERT_TRUE(backup_.Run("\"$fixtures/mount_file.py\" part mount/backup.zar.2.mount"));
     } else {
       prepared_partition::Save(
           prepared_partition::Open(backup_.Path("archive"), backup_.Path("mount"), "backup.zar"),

@@ -23,8 +23,8 @@ inline void Check(const Common::Error& error, const char* what) {
 }
 
 inline std::unique_ptr<rio_dir> OpenFolder(const std::string& path) {
-  return std::unique_ptr<rio_dir>(
-      winnt_dir::create_root()->open_dir(platform::PathFromLinux(path)));
+  return std::unique_ptr<rio_dir>(winnt_dir::create_root()->open_dir(
+      platform::PathFromLinux(std::filesystem::absolute(path).native())));
 }
 
 // `name` is the archive's first file. Volumes that the call added lie in the mount folder.

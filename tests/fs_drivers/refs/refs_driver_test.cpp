@@ -15,7 +15,7 @@ class ReFS : public testing::Test {
   // Made once; each test has a copy.
   static const std::string& Volume() {
     static fixtures::DiskImage volume(0);
-    static const bool made = volume.Run("python3 -B " ZAR_TESTS "/fixtures/refs.py $img");
+    static const bool made = volume.Run("python3 -B '" ZAR_TESTS "/fixtures/refs.py' $img");
     EXPECT_TRUE(made) << volume.output();
     static const std::string path = volume.path();
     return path;
@@ -198,7 +198,7 @@ void ReadAll(rio_dir& folder, int depth) {
 
 TEST_F(ReFS, TablesThatBreakTheirRulesDoNoHarm) {
   constexpr int kVolumes = 12;
-  ASSERT_TRUE(image.Run("python3 -B " ZAR_TESTS "/fixtures/refs.py --damage " +
+  ASSERT_TRUE(image.Run("python3 -B '" ZAR_TESTS "/fixtures/refs.py' --damage " +
                         std::to_string(kVolumes) + " $img"))
       << image.output();
   int mounted = 0;

@@ -284,7 +284,7 @@ TEST(NtfsCopy, ShrinksIntoGaps) {
   for (const uint64_t mib : {25, 24}) {
     SCOPED_TRACE(mib);
     NtfsImage image(mib << 20);
-    ASSERT_EQ(image.Run("cp " + full.path() + " $img"), "");
+    ASSERT_EQ(image.Run("cp '" + full.path() + "' $img"), "");
     RecordingDisk disk(image.path());
     PartitionInfo target = Place(disk);
     target.sector_count = mib << 11;

@@ -29,7 +29,7 @@ class NtfsImage {
       first->Run(Script() + " fill $img " + arguments);
     }
     auto copy = std::make_unique<NtfsImage>(kSize);
-    copy->Run("cp --sparse=always " + first->path() + " $img");
+    copy->Run("cp --sparse=always '" + first->path() + "' $img");
     return copy;
   }
 
@@ -56,7 +56,7 @@ class NtfsImage {
   std::string path() const { return image_.path(); }
   const std::string& output() const { return image_.output(); }
 
-  static std::string Script() { return "python3 " ZAR_TESTS "/fixtures/ntfs_files.py"; }
+  static std::string Script() { return "python3 '" ZAR_TESTS "/fixtures/ntfs_files.py'"; }
 
   fixtures::DiskImage image_;
 };

@@ -25,8 +25,8 @@ struct ReiserImage : fixtures::DiskImage {
     ASSERT_TRUE(Run("mkreiserfs -q -f " + options + " $img")) << output();
   }
   void Fill(int files, const std::string& form = {}) {
-    ASSERT_TRUE(Run("python3 -I " ZAR_TESTS "/fixtures/reiserfs.py $img " + std::to_string(files) +
-                    " " + form))
+    ASSERT_TRUE(Run("python3 -I '" ZAR_TESTS "/fixtures/reiserfs.py' $img " +
+                    std::to_string(files) + " " + form))
         << output();
   }
   void ExpectSound() {
