@@ -860,6 +860,15 @@ class RawFile : public platform::EncryptedFile {
   Bytes& bytes_;
 };
 
+// What stands before the content may be longer than what a restore looks into first.
+TEST_F(BackupTest, RestoresTheContentOfEncryptedFilesWhereverItStands) {
+  Bytes data;
+  Append(data, platform::BackupStream::security, u"", 300000);
+  Append(data, platform::BackupStream::data, u"", 3);
+  EXPECT_FALSE(Restore("file", {{Kind::attributes, {0, 0x40, 0, 0}}, {Kind::backup_data, data}}));
+  EXPECT_EQ(folder_.Read("file").size(), 3u);
+}
+
 TEST_F(BackupTest, CarriesEncryptedFilesInTheirRawForm) {
   const fs::path path = folder_.Write("file", {7, 8, 9});
   calls_.more_attributes = platform::FILE_ATTRIBUTE_ENCRYPTED;

@@ -14,6 +14,8 @@ class PeekedRecord : public i_file {
 
   // Its first bytes, up to kSize.
   std::span<const uint8_t> beginning() const { return {beginning_.get(), size_}; }
+  // Whether that is all of it.
+  bool is_whole() const { return size_ < kSize; }
 
   void read(void* buffer, uint64_t count, uint64_t& done) override;
 

@@ -314,7 +314,10 @@ Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
   const auto link = platform::FindReparseData(content.beginning());
   // The content of an encrypted file comes in a record of its own, which may be refused.
   const bool is_encrypted = attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED;
-  if (!link && is_encrypted && !platform::HoldsContent(content.beginning())) return {};
+  if (!link && is_encrypted && content.is_whole() &&
+      !platform::HoldsContent(content.beginning())) {
+    return {};
+  }
   has_content_ = true;
   if (link) {
     makes_link_ = true;
