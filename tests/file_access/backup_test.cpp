@@ -834,6 +834,19 @@ TEST_F(BackupTest, WhatIsRefusedLeavesTheFileThatWasThere) {
   chmod(folder_.path().c_str(), 0755);
 }
 
+TEST_F(BackupTest, ALinkThatCannotBeMadeLeavesTheOneThatWasThere) {
+  const size_t size = 2 * 5000;  // longer than any path here
+  Bytes link = {12, 0, 0, 0xa0, 0, 0, 0, 0, 0, 0, size & 0xff, size >> 8, 0, 0, 0, 0, 1, 0, 0, 0};
+  for (size_t i = 0; i < size; i += 2) link.insert(link.end(), {'x', 0});
+  Bytes data =
+      platform::BackupStreamId{.id = platform::BackupStream::reparse_data, .size = link.size()}
+          .ToBytes();
+  data.insert(data.end(), link.begin(), link.end());
+  fs::create_symlink("old", folder_.path() / "link");
+  EXPECT_TRUE(Restore("link", {{Kind::attributes, {0, 4, 0, 0}}, {Kind::backup_data, data}}));
+  EXPECT_EQ(fs::read_symlink(folder_.path() / "link"), "old");
+}
+
 // --- Files that the system encrypted -------------------------------------------------------------
 
 class RawFile : public platform::EncryptedFile {

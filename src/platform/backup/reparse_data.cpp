@@ -1,6 +1,7 @@
 #include "platform/backup/reparse_data.h"
 
 #include <algorithm>
+#include <climits>
 #include <initializer_list>
 #include <string_view>
 
@@ -102,9 +103,11 @@ bool HoldsContent(std::span<const uint8_t> backup_data) {
 }
 
 bool CanBecomeLink(std::span<const uint8_t> reparse_data) {
-  std::string ignored;
+  std::string path;
   const auto target = LinkTargetOf(reparse_data);
-  return target ? PathToLinux(target->text, ignored) : Fail(ERROR_NOT_SUPPORTED);
+  if (!target) return Fail(ERROR_NOT_SUPPORTED);
+  return PathToLinux(target->text, path) &&
+         (path.size() < PATH_MAX || Fail(ERROR_FILENAME_EXCED_RANGE));
 }
 
 }  // namespace platform
