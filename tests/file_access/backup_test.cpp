@@ -2,7 +2,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -832,6 +834,28 @@ TEST_F(BackupTest, WhatIsRefusedLeavesTheFileThatWasThere) {
     }
   }
   chmod(folder_.path().c_str(), 0755);
+}
+
+// Like an administrator in a container, who may write to anybody's files.
+TEST_F(BackupTest, WhoMayNotGiveFilesAwayIsAskedBeforeTheOldContentGoes) {
+  if (geteuid() != 0) GTEST_SKIP() << "only an administrator can write to anybody's files";
+  folder_.Write("source", {7, 8, 9});
+  const fs::path old = folder_.Write("old", {1, 2, 3});
+  ASSERT_EQ(chown(old.c_str(), 12345, 99), 0);
+  RecordSink sink;
+  ASSERT_FALSE(Backup("source", sink));
+  const auto before = StateOf(folder_.path());
+
+  __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+  __user_cap_data_struct all[2], fewer[2];
+  ASSERT_EQ(syscall(SYS_capget, &header, all), 0);
+  std::copy(std::begin(all), std::end(all), fewer);
+  fewer[0].effective &= ~(1u << CAP_CHOWN);
+  ASSERT_EQ(syscall(SYS_capset, &header, fewer), 0);
+  const Common::Error error = Restore("old", sink.records);
+  ASSERT_EQ(syscall(SYS_capset, &header, all), 0);
+  EXPECT_TRUE(FindErrorCode(error, file_errors::kSecurityFailed));
+  EXPECT_EQ(StateOf(folder_.path()), before);
 }
 
 TEST_F(BackupTest, ALinkThatCannotBeMadeLeavesTheOneThatWasThere) {

@@ -231,14 +231,15 @@ Common::Error EntryRestorer::RestoreRecord(backup_record_kind kind, i_file& reco
 Common::Error EntryRestorer::Open(uint32_t flags) {
   if (Common::Error error = OpenAsItIs(flags)) return error;
   if (IsFolder()) return {};
-  if (!Has(RestoreRequest::kNoSecurity)) {
-    if (Common::Error error = MakePrivate()) return error;
+  if (found_ownership_) {
+    const auto possible = [&] { return platform::MaySetOwnership(*file_, *ownership_); };
+    if (Common::Error error = AskForOwnership(possible)) return error;
   }
   if (!platform::SetEndOfFile(*file_)) {
     return FailedCall("SetEndOfFile", file_errors::kRecoverFailed);
   }
   is_emptied_ = true;
-  return {};
+  return Has(RestoreRequest::kNoSecurity) ? Common::Error() : MakePrivate();
 }
 
 // Makes what is not there yet.
@@ -271,20 +272,14 @@ Common::Error EntryRestorer::OpenAsItIs(uint32_t flags) {
 Common::Error EntryRestorer::MakePrivate() {
   platform::Ownership present;
   if (!platform::GetOwnership(*file_, present)) return {};
-  const bool is_new = !existing_ || !found_ownership_;  // the latter behind a link that led nowhere
   if (!found_ownership_) found_ownership_ = present;
   present.mode = 0600;
-  const bool is_private = platform::SetOwnership(*file_, present);
-  if (is_private && is_new) return {};
-  return AskForOwnership([&] {
-    platform::Ownership wanted = *ownership_;
-    if (is_private) wanted.mode = present.mode;
-    return (is_private && platform::MayGiveAway(present.group, wanted)) ||
-           platform::SetOwnership(*file_, wanted);  // it may have that owner already
-  });
+  // Where that fails, it gets its own ones before the content.
+  return platform::SetOwnership(*file_, present) ? Common::Error() : SetOwnership();
 }
 
-// Where the owner cannot be set, the question comes while the old entry is still there.
+// By a link, or in place of one. Where the owner cannot be set, the question comes while the old
+// entry is still there.
 Common::Error EntryRestorer::AskToReplace() {
   platform::Ownership present;
   if (!platform::GetOwnership(path(), FollowsLinks(), present)) return {};
@@ -314,8 +309,7 @@ Common::Error EntryRestorer::RestoreBackupData(i_file& record) {
   const auto link = platform::FindReparseData(content.beginning());
   // The content of an encrypted file comes in a record of its own, which may be refused.
   const bool is_encrypted = attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED;
-  if (!link && is_encrypted && content.is_whole() &&
-      !platform::HoldsContent(content.beginning())) {
+  if (!link && is_encrypted && content.is_whole() && !platform::HoldsContent(content.beginning())) {
     return {};
   }
   has_content_ = true;

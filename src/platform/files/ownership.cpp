@@ -72,6 +72,27 @@ bool SetOwnership(File& file, const Ownership& ownership) {
   return ChangeMode(file.fd(), ownership.mode & kPermissions);
 }
 
+bool MaySetOwnership(File& file, const Ownership& wanted) {
+  struct stat info;
+  if (fstat(file.fd(), &info) != 0) return FailFromErrno();
+  const mode_t mode = info.st_mode & kPermissions;
+  const bool same_user = info.st_uid == wanted.user;
+  if (same_user && info.st_gid == wanted.group) {
+    return mode == (wanted.mode & kPermissions) || ChangeMode(file.fd(), mode);
+  }
+  // Told by a file without a name that gets the same owner first. Only who may change the user can
+  // give it any group.
+  constexpr auto kKeep = static_cast<gid_t>(-1);
+  File trial(Descriptor(memfd_create("", MFD_CLOEXEC)));
+  if (!trial.descriptor) return true;
+  if (fchmod(trial.fd(), 0600) != 0 ||
+      fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) != 0) {
+    return FailFromErrno();
+  }
+  // Hardened systems let nobody make such a file a program.
+  return SetOwnership(trial, {wanted.user, wanted.group, wanted.mode & 0666});
+}
+
 bool MayGiveAway(uint32_t group, const Ownership& to) {
   constexpr auto kKeep = static_cast<gid_t>(-1);
   const Descriptor trial(memfd_create("", MFD_CLOEXEC));
