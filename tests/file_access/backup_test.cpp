@@ -858,6 +858,30 @@ TEST_F(BackupTest, WhoMayNotGiveFilesAwayIsAskedBeforeTheOldContentGoes) {
   EXPECT_EQ(StateOf(folder_.path()), before);
 }
 
+// The system takes that right away when an ordinary user writes to a program.
+TEST_F(BackupTest, NewContentDoesNotRunAsTheOwnerOfTheOld) {
+  const fs::path program = folder_.Write("program", {1, 2, 3});
+  chmod(folder_.path().c_str(), 0755);
+  const bool is_root = geteuid() == 0;
+  if (is_root) {
+    ASSERT_EQ(chown(program.c_str(), 12345, 99), 0);
+  }
+  for (const mode_t mode : {04755, 04555}) {
+    ASSERT_EQ(chmod(program.c_str(), mode), 0);
+    if (is_root) {
+      ASSERT_EQ(seteuid(12345), 0);
+    }
+    const Common::Error error =
+        Restore("program", {{Kind::attributes, {0, 0, 0, 0}}, {Kind::plain_data, {4, 5}}});
+    if (is_root) {
+      ASSERT_EQ(seteuid(0), 0);
+    }
+    EXPECT_FALSE(error);
+    EXPECT_EQ(folder_.Read("program"), (Bytes{4, 5}));
+    EXPECT_EQ(fs::status(program).permissions() & fs::perms::set_uid, fs::perms::none);
+  }
+}
+
 TEST_F(BackupTest, ALinkThatCannotBeMadeLeavesTheOneThatWasThere) {
   const size_t size = 2 * 5000;  // longer than any path here
   Bytes link = {12, 0, 0, 0xa0, 0, 0, 0, 0, 0, 0, size & 0xff, size >> 8, 0, 0, 0, 0, 1, 0, 0, 0};

@@ -273,6 +273,8 @@ Common::Error EntryRestorer::MakePrivate() {
   platform::Ownership present;
   if (!platform::GetOwnership(*file_, present)) return {};
   if (!found_ownership_) found_ownership_ = present;
+  // Where the right to run as the owner went with the old content, it doesn't come back.
+  found_ownership_->mode &= present.mode | 0777;
   present.mode = 0600;
   // Where that fails, it gets its own ones before the content.
   return platform::SetOwnership(*file_, present) ? Common::Error() : SetOwnership();
