@@ -3,6 +3,7 @@
 
 #include "file_access/posix_attributes.h"
 #include "fs_drivers/adapters/posix_dir_reference.h"
+#include "platform/backup_stream_id.h"
 #include "tests/fixtures/backup_records.h"
 #include "tests/fixtures/memory_driver.h"
 #include "tests/fixtures/recording_disk.h"
@@ -343,6 +344,32 @@ TEST_F(WindowsDriverTest, RestoreMakesAFolderWhenTheFirstRecordSaysSo) {
             file_errors::kFileCorrupted.code);
   EXPECT_EQ(restore(u"a\\x", {}), file_errors::kNotFound.code);
   EXPECT_TRUE(driver->tree[0].files.empty());
+}
+
+TEST_F(WindowsDriverTest, AnEncryptedFileIsRefusedBeforeAnOlderOneGoes) {
+  const auto root = driver->OpenRootDirectory();
+  driver->File(u"", u"old").bytes = kContent;
+  const auto stream = [](platform::BackupStream id, size_t size) {
+    auto bytes = platform::BackupStreamId{.id = id, .size = size}.ToBytes();
+    bytes.resize(bytes.size() + size, 1);
+    return bytes;
+  };
+  Records records = {{backup_record_kind::attributes, {0, 0x40, 0, 0}},
+                     {backup_record_kind::times, std::vector<uint8_t>(16)},
+                     {backup_record_kind::backup_data, stream(platform::BackupStream::security, 9)},
+                     {backup_record_kind::encrypted_data, {1, 2}}};
+  for (const char16_t* name : {u"old", u"new"}) {
+    EXPECT_EQ(Restore(*root, name, records), file_errors::kDecipherFailed.code);
+  }
+  EXPECT_EQ(driver->tree[0].files.size(), 1u);
+  EXPECT_EQ(driver->File(u"", u"old").bytes, kContent);
+
+  // Others bring what was deciphered.
+  records.back() = {backup_record_kind::plain_data, {1, 2}};
+  EXPECT_EQ(Restore(*root, u"plain", records), 0);
+  records.back() = {backup_record_kind::backup_data, stream(platform::BackupStream::data, 3)};
+  EXPECT_EQ(Restore(*root, u"backup", records), 0);
+  EXPECT_EQ(driver->tree[0].files.size(), 3u);
 }
 
 TEST_F(WindowsDriverTest, RestoreMakesNoFileOfWhatIsNone) {

@@ -1,11 +1,14 @@
 #include "fs_drivers/adapters/backup_streams.h"
 
+#include <utility>
 #include <vector>
 
 #include "file_access/posix_attributes.h"
 #include "fs_drivers/adapters/file_reference.h"
 #include "fs_drivers/failure.h"
+#include "kernel/bytes.h"
 #include "kernel/errors/borders.h"
+#include "platform/backup_calls.h"
 #include "platform/folders.h"
 
 namespace {
@@ -118,9 +121,8 @@ class RestoredEntry {
 
   void Write(backup_record_kind kind, std::span<const uint8_t> piece) {
     if (kind == backup_record_kind::posix_attributes) return RequireFileOrFolder(piece);
-    if (!target_ && kind == backup_record_kind::attributes && attributes_.empty()) {
-      if (piece.size() < 4) Fail(Here(), file_errors::kFileCorrupted);
-      attributes_.assign(piece.begin(), piece.end());
+    if (!target_ && TellsNoContent(kind, piece)) {
+      waiting_.push_back({kind, {piece.begin(), piece.end()}});
       return;
     }
     if (!target_) Create(kind);
@@ -132,7 +134,7 @@ class RestoredEntry {
 
   // Hands over what the file still holds back, while somebody hears of a failure.
   void Finish() {
-    if (!target_ && attributes_.empty()) Fail(Here(), file_errors::kFileCorrupted);
+    if (!target_ && waiting_.empty()) Fail(Here(), file_errors::kFileCorrupted);
     if (!target_) Create(backup_record_kind::none);
     target_ = nullptr;
     if (file_) file_->object().Flush();
@@ -150,12 +152,28 @@ class RestoredEntry {
     }
   }
 
+  // What is in an encrypted file comes late, and may be refused.
+  bool TellsNoContent(backup_record_kind kind, std::span<const uint8_t> record) {
+    if (kind == backup_record_kind::attributes && waiting_.empty()) {
+      if (record.size() < 4) Fail(Here(), file_errors::kFileCorrupted);
+      attributes_ = LoadLe<uint32_t>(record.data());
+      return true;
+    }
+    if (IsFolder() || !(attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED)) return false;
+    return kind == backup_record_kind::times ||
+           (kind == backup_record_kind::backup_data && record.size() < kRestorePiece &&
+            !platform::HoldsContent(record));
+  }
+
   // `next` follows on the records that tell what the entry is.
   void Create(backup_record_kind next) {
     if (is_link_ && next != backup_record_kind::backup_data) {
       Fail(Here(), file_errors::kNotSupported);
     }
-    if (!attributes_.empty() && (attributes_[0] & platform::FILE_ATTRIBUTE_DIRECTORY)) {
+    if (next == backup_record_kind::encrypted_data && !IsFolder()) {
+      Fail(Here(), file_errors::kDecipherFailed);
+    }
+    if (IsFolder()) {
       folder_->CreateDirectory(name_);
       folder_ = driver_->GetDirectoryObject(folder_->LookupSubdirectory(name_));
       target_ = folder_->CreateRestoreObject(flags_);
@@ -163,16 +181,19 @@ class RestoredEntry {
       file_ = std::make_unique<FileReference>(driver_, folder_->CreateFile(name_), true, false);
       target_ = file_->object().CreateRestoreObject(flags_);
     }
-    if (attributes_.empty()) return;
-    target_->Write(backup_record_kind::attributes, attributes_);
-    target_->EndRecord();
+    for (const auto& [kind, bytes] : waiting_) {
+      target_->Write(kind, bytes);
+      target_->EndRecord();
+    }
   }
+  bool IsFolder() const { return attributes_ & platform::FILE_ATTRIBUTE_DIRECTORY; }
 
   const std::shared_ptr<FileSystemDriver>& driver_;
   std::shared_ptr<DirectoryObject> folder_;
   const std::u16string_view name_;
   const uint32_t flags_;
-  std::vector<uint8_t> attributes_;  // the record, until there is a target
+  std::vector<std::pair<backup_record_kind, std::vector<uint8_t>>> waiting_;  // for a target
+  uint32_t attributes_ = 0;
   bool is_link_ = false;
   std::unique_ptr<FileReference> file_;
   std::unique_ptr<FileSystemDriver::RestoreObject> target_;
