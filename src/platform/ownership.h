@@ -26,12 +26,11 @@ std::vector<uint8_t> GetAccessList(std::u16string_view path, bool follow_links);
 bool GetOwnership(File& file, Ownership& ownership);
 bool SetOwnership(File& file, const Ownership& ownership);
 
-// Whether SetOwnership can be expected to succeed. The file stays as it is; a file system with rules
-// of its own may still refuse.
+// Whether SetOwnership can be expected to succeed. The file stays as it is; a file system with
+// rules of its own may still refuse.
 bool MaySetOwnership(File& file, const Ownership& wanted);
 
-// Whether this user can give an entry of his own, so far of the group `group`, the ownership `to`.
-// Likewise.
+// The same for an entry that this user is about to make, which starts with the group `group`.
 bool MayGiveAway(uint32_t group, const Ownership& to);
 
 }  // namespace platform

@@ -1,7 +1,6 @@
 #include "platform/ownership.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -28,6 +27,14 @@ bool ChangeMode(int file, mode_t mode) {
   if (errno != EBADF) return FailFromErrno();
   // It was opened for questions alone.
   return chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), mode) == 0 || FailFromErrno();
+}
+
+// Its owner is changed by the rules for files, and nobody else sees it.
+Descriptor OpenPipe() {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return {};
+  close(ends[1]);
+  return Descriptor(ends[0]);
 }
 
 }  // namespace
@@ -80,22 +87,18 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
   if (same_user && info.st_gid == wanted.group) {
     return mode == (wanted.mode & kPermissions) || ChangeMode(file.fd(), mode);
   }
-  // Told by a file without a name that gets the same owner first. Only who may change the user can
-  // give it any group.
+  // Told by a pipe that gets the same owner first. Only who may change the user can give it any
+  // group.
   constexpr auto kKeep = static_cast<gid_t>(-1);
-  File trial(Descriptor(memfd_create("", MFD_CLOEXEC)));
+  File trial(OpenPipe());
   if (!trial.descriptor) return true;
-  if (fchmod(trial.fd(), 0600) != 0 ||
-      fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) != 0) {
-    return FailFromErrno();
-  }
-  // Hardened systems let nobody make such a file a program.
-  return SetOwnership(trial, {wanted.user, wanted.group, wanted.mode & 0666});
+  if (fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) != 0) return FailFromErrno();
+  return SetOwnership(trial, wanted);
 }
 
 bool MayGiveAway(uint32_t group, const Ownership& to) {
   constexpr auto kKeep = static_cast<gid_t>(-1);
-  const Descriptor trial(memfd_create("", MFD_CLOEXEC));
+  const Descriptor trial = OpenPipe();
   return !trial || fchown(trial.get(), to.user, to.group == group ? kKeep : to.group) == 0 ||
          FailFromErrno();
 }
