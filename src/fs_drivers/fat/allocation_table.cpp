@@ -39,7 +39,10 @@ void FATHandler::IncludeEntry(uint32_t cluster) {
     LoadWindow(cluster);
     if (!window_) Fail(Here(), file_errors::kReadFailed);
   }
-  volume_.PrepareBlockWrite(window_);
+  const BlockRef window = window_;
+  volume_.PrepareBlockWrite(window);
+  // A volume's first change may have had to read the root directory, through another window.
+  if (cluster < window_first_ || cluster >= window_end_) LoadWindow(cluster);
 }
 
 FATHandler::Window FATHandler::WindowOf(uint32_t cluster) const {

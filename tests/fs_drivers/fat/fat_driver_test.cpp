@@ -669,6 +669,29 @@ TEST(FatTables, OnlyTheActiveCopyIsWrittenWhenTheyAreNotMirrored) {
   }
 }
 
+// Then the first change reads it, in another part of the table than it is about to change.
+TEST(FatTables, ChangeWhereTheyShouldWhenTheRootWasUnreadableAtFirst) {
+  FatVolume volume(3 << 20, "mkfs.fat -a -F32 -s1 $img");
+  volume.Mount();
+  volume.Write("BIG", std::string(5000 * 512, 'b'));
+  volume.Write("FILE", "text");
+  for (uint64_t failing = 1; failing < 8; ++failing) {  // 0 is the boot sector
+    SCOPED_TRACE(failing);
+    volume.root = nullptr;
+    volume.disk->Fail(Fdisk::IoOperation::kRead, failing, 4);
+    volume.root = TryMountFileSystem(*volume.disk, 0, Fdisk::SectorCount(*volume.disk));
+    volume.disk->Heal();
+    const std::unique_ptr<rio_file> file(volume.root->open_rw(u"FILE", true));
+    ASSERT_TRUE(file);
+    uint64_t done = 0;
+    file->seek_end(0);
+    file->write(std::string(1000, 'x').data(), 1000, done);
+    EXPECT_FALSE(file->has_error());
+  }
+  EXPECT_EQ(volume.Read("FILE"), "text" + std::string(7000, 'x'));
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+}
+
 // Where a folder has two names, a repair leaves one of them without any clusters.
 TEST(DamagedFat, AFolderWithoutClustersIsEmptyAndCanGo) {
   for (const char* make : {"mkfs.fat -F16 -s1 $img", "mkfs.fat -F32 -s1 $img"}) {
