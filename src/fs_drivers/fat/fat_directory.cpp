@@ -272,30 +272,37 @@ void FATDriver::FATDirectory::SetShortName(std::u16string_view name,
   if (!wanted || long_name.empty() || MakeShortNameBasis(long_name).lossless) {
     Fail(Here(), file_errors::kRenameFailed);
   }
-  driver_.Change([&] {
-    if (const auto holder = entries_.Find(*wanted)) {
-      const std::u16string its_name = entries_.GetLongName(*holder);
-      const ShortNameBasis basis = MakeShortNameBasis(its_name);
-      if (its_name.empty() || basis.lossless) {
-        Fail(Here(), file_errors::kAlreadyExists);
-      }
-      GiveShortName(*holder, entries_.MakeShortName(basis, index));
-      driver_.KeepOrder();  // no two entries have it on the device
-    }
+  const auto holder = entries_.Find(*wanted);
+  if (!holder) {
     GiveShortName(index, *wanted);
-  });
+    return;
+  }
+  const std::u16string its_name = entries_.GetLongName(*holder);
+  const ShortNameBasis basis = MakeShortNameBasis(its_name);
+  if (its_name.empty() || basis.lossless) Fail(Here(), file_errors::kAlreadyExists);
+  uint32_t moved = *holder;
+  try {
+    driver_.Change([&] {
+      moved = GiveShortName(*holder, entries_.MakeShortName(basis, index));
+      driver_.KeepOrder();  // no two entries have it on the device
+      GiveShortName(index, *wanted);
+    });
+  } catch (...) {
+    MoveOpenFile(moved, *holder);  // its entry is back there
+    throw;
+  }
 }
 
 // A long name counts only with the short one that it was made for, so both change in one sector.
-void FATDriver::FATDirectory::GiveShortName(uint32_t index, const fat::ShortName& name) {
+uint32_t FATDriver::FATDirectory::GiveShortName(uint32_t index, const fat::ShortName& name) {
   const DirectoryEntries::Place place = entries_.PlaceOf(index);
   try {
     if (!entries_.AreTogether(place, place)) {
-      MoveEntry(index, *this, entries_.GetLongName(index), name);
-      return;
+      return MoveEntry(index, *this, entries_.GetLongName(index), name);
     }
   } catch (const Common::Error& error) {
     if (!IsFull(error)) throw;
   }
   entries_.SetShortName(index, name);
+  return index;
 }

@@ -58,7 +58,7 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
   // To another place, here or in `target`. Answers where it is then.
   uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name,
                      const DirectoryEntries::OptionalShortName& short_name = {});
-  void GiveShortName(uint32_t index, const fat::ShortName& name);
+  uint32_t GiveShortName(uint32_t index, const fat::ShortName& name);  // likewise
   // To the directory's first sector. An entry that has to move there loses its long name. Answers
   // where it is then.
   uint32_t MoveToFirstSector(uint32_t index, std::span<const uint32_t> staying);

@@ -273,6 +273,40 @@ TEST_F(Fat, ShortNamesAreGivenAwayOnRequest) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+// Its entry was to move for that, but is written to where it still is.
+TEST_F(Fat, AnOpenFileKeepsItsEntryWhenItsShortNameCannotBeGivenAway) {
+  volume.Mount();
+  const auto name = [](int i) { return "a long name, number " + std::to_string(i); };
+  for (int i = 10; i < 30; ++i) volume.Write(name(i), name(i));
+  const std::string holder = name(25);  // a sector ends within its entries
+  const std::u16string wanted(
+      std::unique_ptr<i_dir::iterator>(volume.root->find(Utf8ToWide(holder)))->short_name());
+  volume.Unmount();
+  ASSERT_TRUE(volume.image.Run("cp $img before"));
+  for (uint64_t failing = 0; failing < 20; ++failing) {
+    SCOPED_TRACE(failing);
+    ASSERT_TRUE(volume.image.Run("cp before $img"));
+    volume.Mount();
+    {
+      const std::unique_ptr<rio_file> file(volume.root->open_rw(Utf8ToWide(holder), true));
+      const std::u16string other = Utf8ToWide(name(20));
+      SetShortNameRequest names;
+      names.name = other;
+      names.short_name = wanted;
+      volume.disk->Fail(Fdisk::IoOperation::kRead, failing);
+      volume.root->control(names);
+      volume.root->take_error();
+      volume.disk->Heal();
+      uint64_t done = 0;
+      file->seek_end(0);
+      file->write("more", 4, done);
+    }
+    volume.Mount();
+    EXPECT_EQ(volume.Read(holder), holder + "more");
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  }
+}
+
 TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
   volume.Mount();
   std::string text;
