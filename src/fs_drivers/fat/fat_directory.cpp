@@ -20,11 +20,6 @@ fat::ShortName ShortNameOf(const the_identifier& identifier) {
   return name;
 }
 
-// There is no room for a second name, or for the note that a file has two.
-bool IsFull(const Common::Error& error) {
-  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
-}
-
 uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
   if (!index) Fail(Here(), file_errors::kNotFound);
   return *index;

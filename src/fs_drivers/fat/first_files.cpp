@@ -66,8 +66,15 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
 
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
-  // The rest happens in one sector, so that no file is without a name meanwhile.
-  for (uint32_t& index : files) index = MoveToFirstSector(index, files);
+  // The rest happens in one sector, so that no file is without a name meanwhile. Where nothing can
+  // move for that, one write has to be enough.
+  for (uint32_t& index : files) {
+    try {
+      index = MoveToFirstSector(index, files);
+    } catch (const Common::Error& error) {
+      if (!IsFull(error) || !entries_.AreInOnePage({0, 0}, {index, index})) throw;
+    }
+  }
   driver_.Change([&] {
     for (const uint32_t index : files) entries_.Delete(index);
 

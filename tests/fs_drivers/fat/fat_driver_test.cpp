@@ -343,6 +343,21 @@ TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+TEST(FatEntries, FilesBecomeTheFirstOnesOfAFullRoot) {
+  FatVolume volume(1 << 20, "mkfs.fat -F12 -r64 $img");
+  volume.Mount();
+  const auto name = [](int i) { return "F" + std::to_string(i); };
+  for (int i = 10; i < 74; ++i) volume.Write(name(i), name(i));
+  MakeFirstFilesRequest first;
+  first.first = u"F73";
+  first.second = u"F40";
+  volume.root->control(first);
+  EXPECT_FALSE(volume.root->has_error());
+  EXPECT_EQ(std::unique_ptr<i_dir::iterator>(volume.root->begin())->name(), first.first);
+  for (int i = 10; i < 74; ++i) EXPECT_EQ(volume.Read(name(i)), name(i));
+  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+}
+
 TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
   ASSERT_TRUE(
       volume.image.Run("mkdir files && seq 2000 >files/kept && seq 5000 >files/deleted &&"
