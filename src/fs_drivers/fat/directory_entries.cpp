@@ -64,7 +64,7 @@ void DirectoryEntries::Load() {
     damage = chain.damage;
     if (!places.empty() && !damage) last_cluster = chain.clusters.back();
   }
-  if (damage && places.size() + 1 < pages_.size()) throw damage;
+  if (damage && places.size() + 1 < pages_.size()) throw damage;  // more was known before
 
   const auto known = std::ranges::mismatch(places, pages_, {}, {}, &Page::first_sector).in1;
   std::vector<Page> more;
@@ -240,7 +240,7 @@ bool DirectoryEntries::AreInOnePage(const Place& a, const Place& b) const {
 }
 
 void DirectoryEntries::BeginChange(uint32_t first, uint32_t change_count) {
-  // What looked deleted need not be.
+  // Whoever chose a place that could not be read chose it because it looked deleted.
   if (const Common::Error damage = DamageWithin(first, first + change_count)) throw damage;
   const uint32_t first_page = first / page_entries_;
   const uint32_t last_page = (first + change_count - 1) / page_entries_;

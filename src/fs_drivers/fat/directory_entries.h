@@ -105,7 +105,7 @@ class DirectoryEntries {
     Page(Page&&) = default;  // a copy's entries would be those of the first one
     Page& operator=(Page&&) = default;
 
-    uint64_t first_sector;
+    uint64_t first_sector;  // 0: all that lies behind where the table could be followed to
     BlockRef block;
     // In place of a block that cannot be read whole, and why it cannot.
     std::vector<uint8_t> readable;
