@@ -45,7 +45,8 @@ uint32_t FATDriver::FATDirectory::MoveToFirstSector(uint32_t index,
     MoveEntry(*last, *this, name.empty() ? fat::DisplayName(entries_[*last]) : name);
   }
   index = MoveEntry(index, *this, ToUpper(fat::DisplayName(entries_[index])));
-  if (!is_there(index)) Fail(Here(), file_errors::kRenameFailed);
+  // Long names that stay may leave no room there. Then one write has to be enough.
+  if (!entries_.AreInOnePage({0, 0}, {index, index})) Fail(Here(), file_errors::kRenameFailed);
   return index;
 }
 
@@ -73,6 +74,9 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
       index = MoveToFirstSector(index, files);
     } catch (const Common::Error& error) {
       if (!IsFull(error) || !entries_.AreInOnePage({0, 0}, {index, index})) throw;
+      // A long name in two sectors would be deleted by more.
+      entries_.RenameInPlace(index, ToUpper(fat::DisplayName(entries_[index])),
+                             DirectoryEntries::Most::kPage);
     }
   }
   driver_.Change([&] {

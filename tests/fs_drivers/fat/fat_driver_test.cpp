@@ -8,6 +8,7 @@
 
 #include "fs_drivers/open_driver.h"
 #include "fs_formats/fat/boot_sector.h"
+#include "kernel/text/letter_case.h"
 #include "kernel/text/utf.h"
 #include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/memory_disk.h"
@@ -343,19 +344,34 @@ TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+// Wherever the host dies, each of the files has a name.
 TEST(FatEntries, FilesBecomeTheFirstOnesOfAFullRoot) {
   FatVolume volume(1 << 20, "mkfs.fat -F12 -r64 $img");
   volume.Mount();
-  const auto name = [](int i) { return "F" + std::to_string(i); };
-  for (int i = 10; i < 74; ++i) volume.Write(name(i), name(i));
+  const std::string kLong = "a long name in two sectors";
+  for (int i = 10; i < 24; ++i) volume.Write("F" + std::to_string(i), "short");
+  volume.Write(kLong, kLong);
+  for (int i = 24; i < 71; ++i) volume.Write("F" + std::to_string(i), std::to_string(i));
+  const std::unique_ptr<rio_file> more(volume.root->create_file(u"MORE", true, nullptr));
+  EXPECT_EQ(volume.root->take_error().Code(), file_errors::kCreateFailed.code);
+  volume.root = nullptr;
+  fixtures::MemoryDisk disk(volume.disk->Read(0, Fdisk::SectorCount(*volume.disk)));
+  const auto mount = [&] { return TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk)); };
+  volume.root = mount();
   MakeFirstFilesRequest first;
-  first.first = u"F73";
-  first.second = u"F40";
+  first.first = u"ALONGN~1";
+  first.second = u"F70";
   volume.root->control(first);
   EXPECT_FALSE(volume.root->has_error());
-  EXPECT_EQ(std::unique_ptr<i_dir::iterator>(volume.root->begin())->name(), first.first);
-  for (int i = 10; i < 74; ++i) EXPECT_EQ(volume.Read(name(i)), name(i));
-  EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  EXPECT_EQ(ToUpper(std::unique_ptr<i_dir::iterator>(volume.root->begin())->name()), first.first);
+  volume.root = nullptr;
+  for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+    disk.GoTo(cut);
+    volume.root = mount();
+    EXPECT_EQ(volume.Read("ALONGN~1"), kLong) << cut;
+    EXPECT_EQ(volume.Read("F70"), "70") << cut;
+    volume.root = nullptr;
+  }
 }
 
 TEST_F(Fat, AFailedWriteIsToldAndHarmsNothingElse) {
