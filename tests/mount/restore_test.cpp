@@ -132,6 +132,9 @@ TEST(RestoreBySectors, BringsBackWhatLiesBehindTheFileSystem) {
       {"truncate -s 20M part && mkntfs -FQ -p 2048 -H 16 -S 63 part", "ntfsfix -n"},
       {"truncate -s 40M part && mkfs.fat -F32 -s1 part 39000",
        "fsck.fat -n back && cmp -n 512 -i 0:3072 back"},
+      {"truncate -s 40M part && mkfs.fat -F32 -s1 part 39000 &&"
+       " printf '\\1' | dd of=part conv=notrunc bs=1 seek=65",  // somebody had mounted it
+       "cmp -n 65 -i 0:3072 back"},
       {"truncate -s 9M part && mke2fs -q -F -t ext3 part 8M", "e2fsck -fn"},
   };
   for (const auto& [make, judge] : cases) {

@@ -113,6 +113,10 @@ uint64_t NoFSProcessor::FindBootSectorCopy(std::span<const uint8_t> boot_sector)
   if (position == 0 || position >= info_.file_system_sectors) return 0;
   AlignedBuffer copy(info_.sector_size);
   ReadSectors(position, 1, copy.data());
+  // While somebody has it mounted, only the first one may say so.
+  if (carried_.kind == FileSystemKind::kFat32) {
+    fat::boot_sector::kState.Set(copy.data(), fat::boot_sector::kState.Get(boot_sector.data()));
+  }
   return std::ranges::equal(std::span<const uint8_t>(copy), boot_sector) ? position : 0;
 }
 
