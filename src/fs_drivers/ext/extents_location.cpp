@@ -218,8 +218,16 @@ void ExtentsLocationProcessor::FreeFrom(uint64_t first) {
 // behind the end.
 void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t size) {
   ExtfsDriver& driver = inode_.driver();
+  std::array<uint8_t, ext::inode::kBlockMapSize> root;
+  std::vector<std::pair<uint64_t, std::vector<uint8_t>>> changed;
+  const auto note = [&](uint64_t number, std::span<const uint8_t> contents) {
+    changed.emplace_back(number, std::vector(contents.begin(), contents.end()));
+  };
   Nodes nodes = Fit(nodes_);
-  if (!CanStay(nodes, how)) {
+  const bool is_cut = how == How::kShorter && !nodes.empty();
+  if (is_cut) {
+    nodes = Cut(root, note);
+  } else if (!CanStay(nodes, how)) {
     nodes = Fit({});
     stored_ = 0;
   }
@@ -234,11 +242,7 @@ void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t siz
   }
   std::ranges::sort(now);
 
-  std::array<uint8_t, ext::inode::kBlockMapSize> root;
-  std::vector<std::pair<uint64_t, std::vector<uint8_t>>> changed;
-  Build(nodes, root, [&](uint64_t number, std::span<const uint8_t> contents) {
-    changed.emplace_back(number, std::vector(contents.begin(), contents.end()));
-  });
+  if (!is_cut) Build(nodes, root, note);
   const auto first_known = std::ranges::partition(changed, [&](const auto& node) {
                              return !std::ranges::binary_search(before, node.first);
                            }).begin();
@@ -267,7 +271,33 @@ void ExtentsLocationProcessor::Store(How how, int64_t added_blocks, uint64_t siz
     if (!std::ranges::binary_search(now, node)) driver.block_allocator().Free({node, 1});
   }
   nodes_ = std::move(nodes);
-  stored_ = extents_.size();
+  if (!is_cut) stored_ = extents_.size();
+}
+
+// The nodes as they are, without what is gone from the end. It takes no new ones: a full volume has
+// no room for them.
+ExtentsLocationProcessor::Nodes ExtentsLocationProcessor::Cut(std::span<uint8_t> root,
+                                                              const ext::WriteNode& write) const {
+  const uint64_t end = extents_.back().end();
+  Nodes nodes = nodes_;
+  std::vector<uint8_t> contents(inode_.driver().block_size());
+  std::span<uint8_t> bytes = root;
+  BlockRef block;
+  for (ExtentNode node = ReadRoot();; bytes = contents) {
+    ExtentNode::Format(bytes, node.depth());
+    uint32_t count = 0;
+    for (; count < node.count() && node.GetKey(count) < end; ++count) {
+      const bool added = node.depth() == 0
+                             ? ExtentNode::Add(bytes, Part(node.GetExtent(count), 0, end))
+                             : ExtentNode::Add(bytes, node.GetChild(count));
+      RequireSound(added, Here());
+    }
+    if (block) write(nodes[node.depth()].back(), bytes);
+    if (node.depth() == 0) return nodes;
+    std::vector<uint64_t>& below = nodes[node.depth() - 1];
+    below.erase(std::ranges::find(below, node.GetChild(count - 1).block) + 1, below.end());
+    node = ReadChild(node, count - 1, block);
+  }
 }
 
 // As many as the list of extents needs, each where it was.
@@ -305,8 +335,7 @@ bool ExtentsLocationProcessor::CanStay(const Nodes& nodes, How how) const {
     const BlockRef block = inode_.driver().GetFileBlock(number);
     const ExtentNode before = *ExtentNode::Read(block.bytes());
     const ExtentNode now = *ExtentNode::Read(contents);
-    is_possible &= now.GetKey(0) == before.GetKey(0) &&
-                   (how != How::kShorter || now.count() <= before.count());
+    is_possible &= now.GetKey(0) == before.GetKey(0);
     ++changed[now.depth()];
   });
   const uint32_t most = inode_.IsDirectory() ? 0 : 1;

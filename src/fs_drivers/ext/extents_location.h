@@ -2,7 +2,7 @@
 //
 // Who reads gets the leaf that leads there. The first change reads the tree as a whole; from then
 // on it is changed as a plain list, and made anew with each change, with no more nodes than it
-// needs. On the device it is whole at any time.
+// needs; only a cut leaves the nodes as they are. On the device it is whole at any time.
 #pragma once
 
 #include <span>
@@ -42,6 +42,8 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   // The inode has so many more blocks of data.
   void Store(How how, int64_t added_blocks, uint64_t size);
   Nodes Fit(Nodes nodes) const;
+  // Makes the root, and hands out the other nodes that change.
+  Nodes Cut(std::span<uint8_t> root, const ext::WriteNode& write) const;
   bool CanStay(const Nodes& nodes, How how) const;
   // Makes the root, and hands out the other nodes that are not yet like this in their blocks.
   void Build(const Nodes& nodes, std::span<uint8_t> root, const ext::WriteNode& write) const;

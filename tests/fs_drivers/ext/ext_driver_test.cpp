@@ -692,6 +692,34 @@ TEST(ExtDriver, FilesThatOthersHavePunchedHolesIntoSurviveAKilledHost) {
   }
 }
 
+// Their nodes have room for more, but a full volume has none for others.
+TEST(ExtDriver, FilesThatOthersHavePunchedHolesIntoCanBeCutOnAFullVolume) {
+  constexpr uint64_t kBlock = 1024;
+  ExtVolume volume(4 << 20, kExt4);
+  {
+    const auto root = volume.Mount()->OpenRootDirectory();
+    for (uint64_t i = 0; i < 2000; i += 4) WriteAt(*root, u"f", i * kBlock, 2 * kBlock, 7);
+  }
+  ASSERT_TRUE(
+      volume.image().Run("printf 'punch f 40 335\\npunch f 400 1700' | debugfs -w -f - $img"));
+  {
+    const auto root = volume.Mount()->OpenRootDirectory();
+    const std::unique_ptr<rio_file> filler(root->create_file(u"filler", true, nullptr));
+    uint64_t done = 0;
+    filler->write(std::vector<uint8_t>(4 << 20).data(), 4 << 20, done);
+    EXPECT_LT(done, 4u << 20);
+    const std::unique_ptr<rio_file> file(root->open_rw(u"f", true));
+    for (const uint64_t blocks : {1990, 1801, 1720, 399, 337, 30, 5, 0}) {
+      std::vector<uint8_t> expected = ReadAll(*root, u"f");
+      expected.resize(blocks * kBlock);
+      file->set_size(expected.size());
+      EXPECT_FALSE(file->take_error()) << blocks;
+      EXPECT_TRUE(ReadAll(*root, u"f") == expected) << blocks;
+    }
+  }
+  volume.Check();
+}
+
 TEST(ExtDriver, ADamagedBlockOfAFolderHidesItsNamesOnly) {
   constexpr int kFiles = 100;
   for (const int damaged : {0, 1}) {
