@@ -148,13 +148,13 @@ void ExtfsBlockAllocator::Initialize(uint32_t group, std::span<uint8_t> bitmap) 
 // The blocks that the group itself takes, and other groups in it.
 std::vector<BitRun> ExtfsBlockAllocator::GetKept(uint32_t group) const {
   const ext::Geometry& geometry = driver_.geometry();
-  std::vector<BitRun> kept =
-      driver_.system_blocks().In(geometry.GroupStart(group), geometry.GroupSize(group));
+  const uint64_t size = geometry.GroupSize(group);
+  std::vector<BitRun> kept = driver_.system_blocks().In(geometry.GroupStart(group), size);
   uint64_t head = geometry.Head(group).BlockCount();
   if (geometry.HasSuperblockCopy(group)) {
     head += driver_.superblock().Get(ext::superblock::kReservedDescriptorBlocks);
   }
-  if (head > 0) kept.push_back({0, head});
+  if (head > 0) kept.push_back({0, std::min(head, size)});
   return kept;
 }
 

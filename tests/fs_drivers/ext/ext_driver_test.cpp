@@ -521,6 +521,16 @@ TEST(ExtDriver, VolumesWithDamagedDescriptorsAreOnlyRead) {
   }
 }
 
+TEST(ExtDriver, ADamagedNumberOfReservedBlocksHarmsNothing) {
+  ExtVolume volume(24 << 20, "-t ext4 -b 1024 -O ^metadata_csum,uninit_bg,^has_journal");
+  WriteAt(*volume.Mount()->OpenRootDirectory(), u"old", 0, 5000, 1);
+  ASSERT_TRUE(volume.image().Run("debugfs -w -R 'set_super_value reserved_gdt_blocks 65535' $img"));
+  const auto root = volume.Mount()->OpenRootDirectory();
+  WriteAt(*root, u"new", 0, 14 << 20, 2);  // in all groups
+  EXPECT_EQ(ReadAll(*root, u"old"), std::vector<uint8_t>(5000, 1));
+  EXPECT_EQ(ReadAll(*root, u"new"), std::vector<uint8_t>(14 << 20, 2));
+}
+
 // A group's descriptor names the inodes of another one, or blocks that a file has.
 class ExtGroups : public testing::Test {
  protected:
