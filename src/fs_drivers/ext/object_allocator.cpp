@@ -38,15 +38,18 @@ BlockRef ExtfsObjectAllocator::LoadGroupBitmap(uint32_t group, descriptor::Block
 }
 
 // A damaged descriptor may name any block, and what a file has there would be given out. In a
-// bitmap all is in use that the group keeps. Where it keeps nothing, or others have left that out,
-// as many are free as the descriptor says, unless a host has died before it could store both.
+// bitmap all is in use that the group keeps. Where it keeps nothing, or others have left that out
+// behind the last object, as many are free as the descriptor says, unless a host has died before it
+// could store both.
 bool ExtfsObjectAllocator::IsBitmap(uint32_t group, std::span<const uint8_t> bytes) const {
+  const uint64_t size = GroupSize(group);
+  const bool is_in_order = driver_.WasLeftInOrder();
   const std::vector<BitRun> kept = GetKept(group);
   const bool are_in_use = std::ranges::all_of(kept, [&](const BitRun& run) {
-    return CountSetBitsInRange(bytes.data(), run.from, run.to) == run.length();
+    const uint64_t count = CountSetBitsInRange(bytes.data(), run.from, run.to);
+    return count == run.length() || (count == 0 && run.from >= size && !is_in_order);
   });
-  if (are_in_use && (!kept.empty() || !driver_.WasLeftInOrder())) return true;
-  const uint64_t size = GroupSize(group);
+  if (are_in_use && (!kept.empty() || !is_in_order)) return true;
   return size - CountSetBitsInRange(bytes.data(), 0, size) == GetFreeCount(group);
 }
 

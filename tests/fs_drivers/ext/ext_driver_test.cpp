@@ -607,6 +607,18 @@ TEST_F(ExtGroups, NothingNewIsWrittenWhereAFileIs) {
   }
 }
 
+// Some programs leave the bits behind the last inode clear.
+TEST_F(ExtGroups, ABitmapWithoutItsEndIsUsedAfterAHostHasDied) {
+  ASSERT_TRUE(volume.image().Run("dd if=/dev/zero of=$img bs=4 count=255 conv=notrunc seek=" +
+                                 std::to_string(std::stoul(PlaceOf("Inode bitmap", 0)) * 256 + 1)));
+  Change("set_bg 0 free_inodes_count 7");
+  Change("set_super_value state 0");
+  const auto root = volume.Mount()->OpenRootDirectory();
+  root->delete_file(NameOf(0));
+  EXPECT_FALSE(root->take_error());
+  WriteAt(*root, u"new", 0, 3000, 1);
+}
+
 TEST(ExtDriver, ADamagedPartOfABlockMapHidesThatPartOfTheFile) {
   constexpr int kPieces = 300;  // more than three leaves hold
   constexpr uint64_t kDistance = 2048;
