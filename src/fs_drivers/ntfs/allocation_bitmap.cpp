@@ -5,6 +5,7 @@
 #include "fs_drivers/failure.h"
 #include "fs_drivers/ntfs/ntfs_driver.h"
 #include "fs_drivers/ntfs/stream.h"
+#include "kernel/rounding.h"
 
 namespace ntfs {
 
@@ -66,20 +67,25 @@ void AllocationBitmap::SetLimit(uint64_t limit) {
   free_count_ = kNotFound;
 }
 
+// What is to stay together begins where a multiple of its length does, if anywhere: then it lies in
+// one page of the disk, and no write that ends early stores a half of it.
 std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple) {
   ForgetIfUndone();
   std::vector<BitRun> runs;
-  for (uint64_t position = next_; count > 0;) {
-    BitRun run = FindRun(position, count);
-    if (position == next_) next_ = run.from;
-    if (run.length() == 0) break;
-    position = run.to;
-    run.to -= run.length() % multiple;
-    if (run.length() == 0) continue;
-    Change(run, true);
-    if (next_ == run.from) next_ = run.to;
-    runs.push_back(run);
-    count -= run.length();
+  for (const uint64_t border : {multiple, uint64_t{1}}) {
+    for (uint64_t position = next_; count > 0;) {
+      BitRun run = FindRun(position, count + border - 1);
+      if (position == next_) next_ = run.from;
+      if (run.length() == 0) break;
+      position = run.to;
+      run.from = std::min(RoundUp(run.from, border), run.to);
+      run.to = run.from + std::min(count, run.length() / multiple * multiple);
+      if (run.length() == 0) continue;
+      Change(run, true);
+      if (next_ == run.from) next_ = run.to;
+      runs.push_back(run);
+      count -= run.length();
+    }
   }
   return runs;
 }

@@ -422,6 +422,30 @@ TEST_F(NtfsDyingDevice, NamesCanBeDeletedAfterAKill) {
   }
 }
 
+// A host is killed where the system keeps what it writes in pages: a write may end between two.
+TEST_F(NtfsDyingDevice, AWriteThatEndsBetweenPagesLosesNoFolder) {
+  constexpr int kNames = 20;
+  for (const uint32_t cluster_size : {512, 1024, 2048}) {
+    SCOPED_TRACE(cluster_size);
+    Make(kSize, cluster_size);
+    volume_ = nullptr;
+    fixtures::MemoryDisk disk(fixtures::RecordingDisk(image_->path()).Read(0, kSize / 512));
+    disk.EndWritesAnywhere(4096 / 512);
+    const auto mount = [&] { return TryMountFileSystem(disk, 0, kSize / 512); };
+    for (int i = 0; i < kNames; ++i) {
+      const std::unique_ptr<rio_file> file(mount()->create_file(Long(i), true, nullptr));
+      const std::vector<uint8_t> bytes(900);  // so that no cluster begins on a border by chance
+      uint64_t done = 0;
+      file->write(bytes.data(), bytes.size(), done);
+    }
+    for (size_t cut = 0; cut <= disk.writes() && !HasFailure(); ++cut) {
+      SCOPED_TRACE(testing::Message() << "killed after " << cut);
+      disk.GoTo(cut);
+      disk.TakeBack([&] { DeleteAll(*mount()); });
+    }
+  }
+}
+
 // One write fails while a descriptor is stored, and later the host is killed: the next file gets
 // it.
 TEST_F(NtfsDyingDevice, DescriptorsAreThereWhenSomethingLeadsToThem) {
