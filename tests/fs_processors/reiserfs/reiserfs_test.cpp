@@ -36,9 +36,9 @@ struct ReiserImage : fixtures::DiskImage {
   // The names, and checksums of some files: short, long, and with a hole.
   std::string Contents() {
     EXPECT_TRUE(
-        Run("grub-fstest $PWD/$img ls '(loop0)/' '(loop0)/folder/';"
+        Run("grub-fstest \"$PWD/$img\" ls '(loop0)/' '(loop0)/folder/' || exit;"
             "for f in file1 file3 file13 folder/file0 folder/file2; do "
-            "grub-fstest $PWD/$img cat \"(loop0)/$f\" | md5sum; done"))
+            "grub-fstest \"$PWD/$img\" cat \"(loop0)/$f\" >content || exit; md5sum content; done"))
         << output();
     return output();
   }
