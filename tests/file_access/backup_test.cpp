@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
@@ -851,11 +852,21 @@ TEST_F(BackupTest, WhoMayNotGiveFilesAwayIsAskedBeforeTheOldContentGoes) {
   ASSERT_EQ(syscall(SYS_capget, &header, all), 0);
   std::copy(std::begin(all), std::end(all), fewer);
   fewer[0].effective &= ~(1u << CAP_CHOWN);
-  ASSERT_EQ(syscall(SYS_capset, &header, fewer), 0);
-  const Common::Error error = Restore("old", sink.records);
-  ASSERT_EQ(syscall(SYS_capset, &header, all), 0);
-  EXPECT_TRUE(FindErrorCode(error, file_errors::kSecurityFailed));
-  EXPECT_EQ(StateOf(folder_.path()), before);
+  rlimit handles;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &handles), 0);
+  const int next = dup(0);
+  close(next);
+  // Also where none is left to find out with.
+  for (const rlim_t most : {handles.rlim_cur, static_cast<rlim_t>(next) + 2}) {
+    const rlimit limit{.rlim_cur = most, .rlim_max = handles.rlim_max};
+    ASSERT_EQ(syscall(SYS_capset, &header, fewer), 0);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    const Common::Error error = Restore("old", sink.records);
+    setrlimit(RLIMIT_NOFILE, &handles);
+    ASSERT_EQ(syscall(SYS_capset, &header, all), 0);
+    EXPECT_TRUE(FindErrorCode(error, file_errors::kSecurityFailed));
+    EXPECT_EQ(StateOf(folder_.path()), before);
+  }
 }
 
 // The system takes that right away when an ordinary user writes to a program.

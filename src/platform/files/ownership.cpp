@@ -91,7 +91,7 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
   // group.
   constexpr auto kKeep = static_cast<gid_t>(-1);
   File trial(OpenPipe());
-  if (!trial.descriptor) return true;
+  if (!trial.descriptor) return FailFromErrno();
   if (fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) != 0) return FailFromErrno();
   return SetOwnership(trial, wanted);
 }
@@ -99,7 +99,7 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
 bool MayGiveAway(uint32_t group, const Ownership& to) {
   constexpr auto kKeep = static_cast<gid_t>(-1);
   const Descriptor trial = OpenPipe();
-  return !trial || fchown(trial.get(), to.user, to.group == group ? kKeep : to.group) == 0 ||
+  return (trial && fchown(trial.get(), to.user, to.group == group ? kKeep : to.group) == 0) ||
          FailFromErrno();
 }
 
