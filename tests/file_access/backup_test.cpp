@@ -869,6 +869,24 @@ TEST_F(BackupTest, WhoMayNotGiveFilesAwayIsAskedBeforeTheOldContentGoes) {
   }
 }
 
+TEST_F(BackupTest, WhoMayNotLetAProgramRunAsItsOwnerIsAskedBeforeTheOldContentGoes) {
+  if (geteuid() != 0) GTEST_SKIP() << "only an administrator can make another's program";
+  const fs::path program = folder_.Write("program", {1, 2, 3});
+  chmod(folder_.path().c_str(), 0755);
+  ASSERT_EQ(chown(program.c_str(), 12345, 99), 0);
+  for (const mode_t mode : {04777, 02777}) {
+    ASSERT_EQ(chmod(program.c_str(), mode), 0);
+    RecordSink sink;
+    ASSERT_FALSE(Backup("program", sink));
+    const auto before = StateOf(folder_.path());
+    ASSERT_EQ(seteuid(4321), 0);
+    const Common::Error error = Restore("program", sink.records);
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_TRUE(FindErrorCode(error, file_errors::kSecurityFailed));
+    EXPECT_EQ(StateOf(folder_.path()), before);
+  }
+}
+
 // The system takes that right away when an ordinary user writes to a program.
 TEST_F(BackupTest, NewContentDoesNotRunAsTheOwnerOfTheOld) {
   const fs::path program = folder_.Write("program", {1, 2, 3});

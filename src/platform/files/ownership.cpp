@@ -85,7 +85,9 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
   const mode_t mode = info.st_mode & kPermissions;
   const bool same_user = info.st_uid == wanted.user;
   if (same_user && info.st_gid == wanted.group) {
-    return mode == (wanted.mode & kPermissions) || ChangeMode(file.fd(), mode);
+    // The right to run as the owner goes with the content, and has to be given again.
+    const bool is_program = mode & S_ISUID || (mode & S_ISGID && mode & S_IXGRP);
+    return (mode == (wanted.mode & kPermissions) && !is_program) || ChangeMode(file.fd(), mode);
   }
   // Told by a pipe that gets the same owner first. Only who may change the user can give it any
   // group.
