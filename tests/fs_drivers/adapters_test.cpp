@@ -372,6 +372,21 @@ TEST_F(WindowsDriverTest, AnEncryptedFileIsRefusedBeforeAnOlderOneGoes) {
   EXPECT_EQ(driver->tree[0].files.size(), 3u);
 }
 
+// A damaged archive may tell more of a file than there is memory.
+TEST_F(WindowsDriverTest, LittleIsHeldBackBeforeTheContentOfAnEncryptedFile) {
+  constexpr size_t kLength = 8 << 20;
+  const auto root = driver->OpenRootDirectory();
+  RecordSource source({{backup_record_kind::attributes, {0, 0x40, 0, 0}},
+                       {backup_record_kind::times, std::vector<uint8_t>(kLength)}});
+  source.fail_at = kLength;
+  RestoreRequest request;
+  request.source = &source;
+  request.name = u"x";
+  root->control(request);
+  EXPECT_EQ(TakeCode(*root), file_errors::kReadFailed.code);
+  EXPECT_TRUE(driver->tree[0].files.contains(u"x"));  // it took what came until then
+}
+
 TEST_F(WindowsDriverTest, RestoreMakesNoFileOfWhatIsNone) {
   const auto root = driver->OpenRootDirectory();
   driver->File(u"", u"old").bytes = kContent;

@@ -159,7 +159,11 @@ class RestoredEntry {
       attributes_ = LoadLe<uint32_t>(record.data());
       return true;
     }
-    if (IsFolder() || !(attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED)) return false;
+    constexpr size_t kMostWaiting = 16;  // sound files bring three
+    if (IsFolder() || !(attributes_ & platform::FILE_ATTRIBUTE_ENCRYPTED) ||
+        waiting_.size() == kMostWaiting) {
+      return false;
+    }
     return kind == backup_record_kind::times ||
            (kind == backup_record_kind::backup_data && record.size() < kRestorePiece &&
             !platform::HoldsContent(record));
