@@ -68,18 +68,29 @@ void AllocationBitmap::SetLimit(uint64_t limit) {
 }
 
 // What is to stay together begins where a multiple of its length does, if anywhere: then it lies in
-// one page of the disk, and no write that ends early stores a half of it.
+// one page of the disk, and no write that ends early stores a half of it. But a short run holds as
+// many as it can, and on a nearly full volume the first run is taken that holds any.
 std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple) {
+  constexpr uint64_t kMany = 64;
   ForgetIfUndone();
   std::vector<BitRun> runs;
-  for (const uint64_t border : {multiple, uint64_t{1}}) {
+  const bool has_choice = multiple > 1 && CountFree() > Limit() / 16;
+  for (const bool is_choosy : {true, false}) {
+    if (is_choosy && !has_choice) continue;
     for (uint64_t position = next_; count > 0;) {
-      BitRun run = FindRun(position, count + border - 1);
+      BitRun run = FindRun(position, std::max(count, kMany * multiple) + multiple - 1);
       if (position == next_) next_ = run.from;
       if (run.length() == 0) break;
       position = run.to;
-      run.from = std::min(RoundUp(run.from, border), run.to);
-      run.to = run.from + std::min(count, run.length() / multiple * multiple);
+      const uint64_t most = run.length() / multiple;
+      const uint64_t border = std::min(RoundUp(run.from, multiple), run.to);
+      const uint64_t behind = (run.to - border) / multiple;
+      if (behind == most || behind >= kMany) {
+        run.from = border;
+      } else if (is_choosy) {
+        continue;
+      }
+      run.to = run.from + std::min(count, (run.to - run.from) / multiple * multiple);
       if (run.length() == 0) continue;
       Change(run, true);
       if (next_ == run.from) next_ = run.to;

@@ -197,6 +197,32 @@ TEST_F(NtfsVolume, TheMftLiesInThousandsOfPlaces) {
   EXPECT_EQ(image_->Run("test $(ntfsinfo -f -v -i 0 $img | grep -c 'attribute $DATA') -gt 10"), "");
 }
 
+// Each free piece has room for two file records, wherever it begins.
+TEST_F(NtfsVolume, AsManyFilesFitWhereverFreeSpaceBegins) {
+  int counts[2] = {};
+  for (int odd = 0; odd < 2; ++odd) {
+    Make(4 << 20, 512);
+    if (odd) Write(u"three clusters", 1500);
+    const std::vector<uint8_t> contents = Contents(2048, 7);
+    std::unique_ptr<rio_file> files[] = {
+        std::unique_ptr<rio_file>(root().create_file(u"kept", true, nullptr)),
+        std::unique_ptr<rio_file>(root().create_file(u"deleted", true, nullptr))};
+    for (uint64_t done = 1; done > 0;) {
+      for (int i = 0; i < 15; ++i) files[0]->write(contents.data(), 2048, done);
+      files[1]->write(contents.data(), 2048, done);
+    }
+    for (auto& file : files) file = nullptr;
+    root().delete_file(u"deleted");
+    while (
+        std::unique_ptr<rio_file>(root().create_file(Numbered(u"", counts[odd]), true, nullptr))) {
+      ++counts[odd];
+    }
+    EXPECT_EQ(TakeError(), file_errors::kDiskFull.code);
+    ExpectSound();
+  }
+  EXPECT_NEAR(counts[0], counts[1], counts[0] / 50);
+}
+
 // Wherever an access fails, somebody hears of it, and nothing is half done once the device works
 // again.
 TEST_F(NtfsVolume, AFailingDeviceLeavesNothingHalfDone) {
