@@ -9,24 +9,21 @@
 
 namespace ntfs {
 
-namespace {
-
-constexpr uint64_t kChunk = 2048;  // bytes read at once
-
 // A part of the bitmap in memory.
-struct Chunk {
+struct AllocationBitmap::Chunk {
+  static constexpr uint64_t kSize = 2048;  // bytes read at once
+
   uint64_t first = 0;  // bit
   uint64_t end = 0;
-  uint8_t bytes[kChunk];
+  uint8_t bytes[kSize];
 
+  Chunk() = default;
   Chunk(Stream& bits, uint64_t position, uint64_t limit) {
     first = position / 8 * 8;
-    end = std::min(limit, first + 8 * bits.Read(bytes, first / 8, kChunk));
+    end = std::min(limit, first + 8 * bits.Read(bytes, first / 8, kSize));
   }
   bool Test(uint64_t position) const { return TestBit(bytes, position - first); }
 };
-
-}  // namespace
 
 AllocationBitmap::AllocationBitmap(NTFSDriver& driver, Stream& bits, uint64_t limit, uint64_t first)
     : driver_(driver), bits_(bits), limit_(limit), first_(first), next_(first) {}
@@ -37,14 +34,14 @@ void AllocationBitmap::ForgetIfUndone() {
   if (undone_ == driver_.undone()) return;
   undone_ = driver_.undone();
   next_ = first_;
+  too_long_ = kNotFound;
   free_count_ = kNotFound;
 }
 
-BitRun AllocationBitmap::FindRun(uint64_t position, uint64_t longest) {
-  const uint64_t limit = Limit();
+BitRun AllocationBitmap::FindRun(uint64_t position, uint64_t longest, Chunk& chunk) {
   BitRun run{position, position};
-  while (run.to < limit && run.length() < longest) {
-    const Chunk chunk(bits_, run.to, limit);
+  while (run.length() < longest) {
+    if (chunk.end <= run.to) chunk = Chunk(bits_, run.to, Limit());
     if (chunk.end <= run.to) break;
     if (run.length() == 0) {
       const uint64_t free =
@@ -64,6 +61,7 @@ BitRun AllocationBitmap::FindRun(uint64_t position, uint64_t longest) {
 void AllocationBitmap::SetLimit(uint64_t limit) {
   if (limit == limit_) return;
   limit_ = limit;
+  too_long_ = kNotFound;
   free_count_ = kNotFound;
 }
 
@@ -74,11 +72,13 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
   constexpr uint64_t kMany = 64;
   ForgetIfUndone();
   std::vector<BitRun> runs;
+  if (multiple >= too_long_) return runs;
   const bool has_choice = multiple > 1 && CountFree() > Limit() / 16;
   for (const bool is_choosy : {true, false}) {
     if (is_choosy && !has_choice) continue;
+    Chunk chunk;
     for (uint64_t position = next_; count > 0;) {
-      BitRun run = FindRun(position, std::max(count, kMany * multiple) + multiple - 1);
+      BitRun run = FindRun(position, std::max(count, kMany * multiple) + multiple - 1, chunk);
       if (position == next_) next_ = run.from;
       if (run.length() == 0) break;
       position = run.to;
@@ -98,6 +98,7 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
       count -= run.length();
     }
   }
+  if (count > 0 && multiple > 1) too_long_ = multiple;
   return runs;
 }
 
@@ -110,6 +111,7 @@ void AllocationBitmap::Free(BitRun run) {
   ForgetIfUndone();
   Change(run, false);
   next_ = std::min(next_, std::max(run.from, first_));
+  too_long_ = kNotFound;
 }
 
 void AllocationBitmap::Change(BitRun run, bool used) {
@@ -131,7 +133,8 @@ void AllocationBitmap::Change(BitRun run, bool used) {
 
 uint64_t AllocationBitmap::FindFree(uint64_t position) {
   ForgetIfUndone();
-  const BitRun run = FindRun(std::max(position, next_), 1);
+  Chunk chunk;
+  const BitRun run = FindRun(std::max(position, next_), 1, chunk);
   return run.length() > 0 ? run.from : kNotFound;
 }
 

@@ -33,17 +33,21 @@ class AllocationBitmap {
   void SetLimit(uint64_t limit);
 
  private:
+  struct Chunk;
+
   uint64_t Limit();
   void Change(BitRun run, bool used);
   void ForgetIfUndone();
-  // The next free run from `position` on, at most `longest`; empty when there is none.
-  BitRun FindRun(uint64_t position, uint64_t longest);
+  // The next free run from `position` on, at most `longest`; empty when there is none. `chunk` is
+  // what the search before it, if any, has read last.
+  BitRun FindRun(uint64_t position, uint64_t longest, Chunk& chunk);
 
   NTFSDriver& driver_;
   Stream& bits_;
   uint64_t limit_;
   const uint64_t first_;
   uint64_t next_;                    // below it, all is in use
+  uint64_t too_long_ = kNotFound;    // no free run has so many units
   uint64_t free_count_ = kNotFound;  // unknown
   uint64_t undone_ = 0;
 };
