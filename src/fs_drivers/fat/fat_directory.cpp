@@ -111,10 +111,11 @@ std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFile(
 
 std::shared_ptr<FileSystemDriver::FileObject> FATDriver::FATDirectory::OpenFileAt(
     IteratorObject& position) {
-  const auto* iterator = dynamic_cast<FATIterator*>(&position);
+  auto* iterator = dynamic_cast<FATIterator*>(&position);
   if (!iterator || &iterator->directory() != this) {
     Fail(Here(), file_errors::kOpenFailed);
   }
+  if (!iterator->IsThere()) Fail(Here(), file_errors::kNotFound);
   return OpenEntry(iterator->index());
 }
 

@@ -76,6 +76,8 @@ class FATDriver::FATIterator final : public FileSystemDriver::IteratorObject {
 
   const FATDirectory& directory() const { return *directory_; }
   uint32_t index() const { return index_; }
+  // Whether the entry is still there. It may have been deleted since, and others have its place.
+  bool IsThere();
 
   bool Next() override;
   std::unique_ptr<the_identifier> CreateReference() override;
@@ -98,6 +100,7 @@ class FATDriver::FATIterator final : public FileSystemDriver::IteratorObject {
 
   const std::shared_ptr<FATDirectory> directory_;
   uint32_t index_;
+  fat::ShortName entry_name_;  // when it came there
   Common::Error missed_;  // why entries before it are not listed, though they may be read by now
   std::u16string short_name_;  // both are empty until somebody asks
   std::u16string long_name_;

@@ -7,6 +7,7 @@ namespace entry = fat::entry;
 FATDriver::FATIterator::FATIterator(std::shared_ptr<FATDirectory> directory, uint32_t index)
     : directory_(std::move(directory)),
       index_(index),
+      entry_name_(fat::GetName(Entry())),
       missed_(directory_->entries().DamageWithin(0, index)) {}
 
 bool FATDriver::FATIterator::Next() {
@@ -15,8 +16,15 @@ bool FATDriver::FATIterator::Next() {
   const auto next = directory_->entries().NextVisible(index_ + 1);
   if (!missed_ && next) missed_ = directory_->entries().DamageWithin(index_, *next);
   if (missed_ && !next) throw missed_;
-  if (next) index_ = *next;
-  return next.has_value();
+  if (!next) return false;
+  index_ = *next;
+  entry_name_ = fat::GetName(Entry());
+  return true;
+}
+
+bool FATDriver::FATIterator::IsThere() {
+  return directory_->entries().NextVisible(index_) == index_ &&
+         fat::GetName(Entry()) == entry_name_;
 }
 
 std::unique_ptr<the_identifier> FATDriver::FATIterator::CreateReference() {

@@ -274,6 +274,28 @@ TEST_F(Fat, ShortNamesAreGivenAwayOnRequest) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+// Otherwise it would write into whoever has the place, or the clusters, by now.
+TEST_F(Fat, AnIteratorOpensNoFileThatHasLeftItsPlace) {
+  const auto remove = [&] { volume.root->delete_file(u"OLD"); };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"deleted", remove},
+      {"renamed", [&] { volume.root->move(u"OLD", u"a long name in another place"); }},
+      {"replaced", [&] { remove(), volume.Write("NEW", "new"); }},
+  };
+  for (const auto& [name, leave] : cases) {
+    SCOPED_TRACE(name);
+    volume.Mount();
+    volume.Write("OLD", "old");
+    volume.Write("LAST", "last");
+    const std::unique_ptr<i_dir::iterator> entry(volume.root->find(u"OLD"));
+    EXPECT_TRUE(std::unique_ptr<rio_file>(volume.root->open_rw(entry.get(), true)));
+    leave();
+    ASSERT_FALSE(volume.root->has_error());
+    EXPECT_FALSE(std::unique_ptr<rio_file>(volume.root->open_rw(entry.get(), true)));
+    EXPECT_EQ(volume.root->take_error().Code(), file_errors::kNotFound.code);
+  }
+}
+
 // Its entry was to move for that, but is written to where it still is.
 TEST_F(Fat, AnOpenFileKeepsItsEntryWhenItsShortNameCannotBeGivenAway) {
   volume.Mount();
