@@ -112,8 +112,16 @@ class Finisher {
     if (const Common::Error damage = entries.DamageWithin(index, index + 1)) throw damage;
   }
 
+  // A write that ended early may have left a part of an entry behind the directory's end.
+  static bool IsSeen(DirectoryEntries& entries, uint32_t index) {
+    for (uint32_t i = 0; i < std::min(index, entries.count()); ++i) {
+      if (entries[i][0] == entry::kEndOfDirectory) return false;
+    }
+    return entries.NextVisible(index) == index;
+  }
+
   bool HaveOneFile(DirectoryEntries& source, uint32_t from, DirectoryEntries& target, uint32_t to) {
-    return source.NextVisible(from) == from && target.NextVisible(to) == to &&
+    return IsSeen(source, from) && IsSeen(target, to) &&
            source.PositionOnVolume(from) != target.PositionOnVolume(to) &&
            AreOneFile(driver_, source[from], target[to]);
   }
@@ -121,7 +129,7 @@ class Finisher {
   // A moved folder may still, or already, say that it lies in the other one.
   void LeadBack(FATDriver::FATDirectory& parent, uint32_t index) {
     DirectoryEntries& entries = parent.entries();
-    if (entries.NextVisible(index) != index) return;
+    if (!IsSeen(entries, index)) return;
     if ((entry::kAttributes.Get(entries[index]) & fat::kDirectory) == 0) return;
     const uint32_t id = entries.GetFirstCluster(index);
     if (id == 0) return;

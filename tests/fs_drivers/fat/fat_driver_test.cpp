@@ -516,11 +516,15 @@ TEST_F(Fat, ADamagedNoteOfAMoveTakesNoFileItsOnlyName) {
   volume.root = nullptr;
   std::vector<uint8_t> sector = volume.disk->Read(root_start, 1);
   const size_t note = sector.size() - fat::kEntrySize;
-  for (uint8_t file = 0; file < 5; ++file) {  // from each entry of the root to itself
+  for (uint8_t file = 0; file < 6; ++file) {  // from each entry of the root to itself
     sector[note] = fat::entry::kDeleted;
     sector[note + fat::entry::kAttributes.offset] = fat::kLongName;
     sector[note + 5] = sector[note + 18] = file;
-    if (file == 4) sector[note + 3] = 1;  // of a folder behind the volume's end
+    sector[note + 3] = file == 4;  // of a folder behind the volume's end
+    if (file == 5) {               // to what a cut write has left behind the directory's end
+      sector[note + 5] = 1;
+      std::copy_n(&sector[fat::kEntrySize], fat::kEntrySize, &sector[file * fat::kEntrySize]);
+    }
     std::ranges::copy(std::string_view("MOVE"), sector.begin() + note + 28);
     volume.disk->Write(root_start, sector);
     volume.Mount();
