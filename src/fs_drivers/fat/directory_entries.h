@@ -134,8 +134,3 @@ class DirectoryEntries {
   uint32_t page_entries_ = 0;
   uint32_t last_cluster_ = 0;  // 0: the directory cannot grow
 };
-
-// There is no room for a second name, or for the note that a file has two.
-inline bool IsFull(const Common::Error& error) {
-  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
-}

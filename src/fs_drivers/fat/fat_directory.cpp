@@ -20,6 +20,11 @@ fat::ShortName ShortNameOf(const the_identifier& identifier) {
   return name;
 }
 
+// There is no room for a second name, or for the note that a file has two.
+bool IsFull(const Common::Error& error) {
+  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
+}
+
 uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
   if (!index) Fail(Here(), file_errors::kNotFound);
   return *index;
@@ -220,7 +225,9 @@ uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target
             note = NoteMove(root->entries_, {static_cast<uint32_t>(Id()), present},
                             {static_cast<uint32_t>(target.Id()), place});
           } catch (const Common::Error& error) {
-            if (stays && IsFull(error) && entries_.AreInOnePage(present, place)) return;
+            // A full root keeps nobody from renaming elsewhere. There, one write has to be enough.
+            const bool is_elsewhere = stays && this != root.get();
+            if (is_elsewhere && IsFull(error) && entries_.AreInOnePage(present, place)) return;
             throw;
           }
           driver_.StoreSteps();  // also the folders on the way to the new name

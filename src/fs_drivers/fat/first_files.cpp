@@ -45,8 +45,7 @@ uint32_t FATDriver::FATDirectory::MoveToFirstSector(uint32_t index,
     MoveEntry(*last, *this, name.empty() ? fat::DisplayName(entries_[*last]) : name);
   }
   index = MoveEntry(index, *this, ToUpper(fat::DisplayName(entries_[index])));
-  // Long names that stay may leave no room there. Then one write has to be enough.
-  if (!entries_.AreInOnePage({0, 0}, {index, index})) Fail(Here(), file_errors::kRenameFailed);
+  if (!is_there(index)) Fail(Here(), file_errors::kRenameFailed);
   return index;
 }
 
@@ -67,18 +66,15 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
 
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
-  // The rest happens in one sector, so that no file is without a name meanwhile. Where nothing can
-  // move for that, one write has to be enough.
+  // Their long names may be all that can make room.
   for (uint32_t& index : files) {
-    try {
-      index = MoveToFirstSector(index, files);
-    } catch (const Common::Error& error) {
-      if (!IsFull(error) || !entries_.AreInOnePage({0, 0}, {index, index})) throw;
-      // A long name in two sectors would be deleted by more.
-      entries_.RenameInPlace(index, ToUpper(fat::DisplayName(entries_[index])),
-                             DirectoryEntries::Most::kPage);
-    }
+    if (entries_.GetLongName(index).empty()) continue;
+    const std::u16string name = ToUpper(fat::DisplayName(entries_[index]));
+    Rename(name, *this, name);
+    index = find(name);
   }
+  // The rest happens in one sector, so that no file is without a name meanwhile.
+  for (uint32_t& index : files) index = MoveToFirstSector(index, files);
   driver_.Change([&] {
     for (const uint32_t index : files) entries_.Delete(index);
 

@@ -366,33 +366,63 @@ TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
-// Wherever the host dies, each of the files has a name.
-TEST(FatEntries, FilesBecomeTheFirstOnesOfAFullRoot) {
+// Wherever the host dies, each file has one name.
+TEST(FatEntries, NamesChangeInAFullRoot) {
   FatVolume volume(1 << 20, "mkfs.fat -F12 -r64 $img");
   volume.Mount();
   const std::string kLong = "a long name in two sectors";
-  for (int i = 10; i < 24; ++i) volume.Write("F" + std::to_string(i), "short");
+  std::set<std::string> all{kLong};
+  const auto write = [&](int i) {
+    const std::string name = "F" + std::to_string(i);
+    volume.Write(name, name);
+    all.insert(name);
+  };
+  for (int i = 10; i < 24; ++i) write(i);
   volume.Write(kLong, kLong);
-  for (int i = 24; i < 71; ++i) volume.Write("F" + std::to_string(i), std::to_string(i));
+  for (int i = 24; i < 71; ++i) write(i);
   const std::unique_ptr<rio_file> more(volume.root->create_file(u"MORE", true, nullptr));
   EXPECT_EQ(volume.root->take_error().Code(), file_errors::kCreateFailed.code);
   volume.root = nullptr;
-  fixtures::MemoryDisk disk(volume.disk->Read(0, Fdisk::SectorCount(*volume.disk)));
-  const auto mount = [&] { return TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk)); };
-  volume.root = mount();
-  MakeFirstFilesRequest first;
-  first.first = u"ALONGN~1";
-  first.second = u"F70";
-  volume.root->control(first);
-  EXPECT_FALSE(volume.root->has_error());
-  EXPECT_EQ(ToUpper(std::unique_ptr<i_dir::iterator>(volume.root->begin())->name()), first.first);
-  volume.root = nullptr;
-  for (size_t cut = 0; cut <= disk.writes(); ++cut) {
-    disk.GoTo(cut);
+  const std::vector<uint8_t> full = volume.disk->Read(0, Fdisk::SectorCount(*volume.disk));
+
+  const std::function<void()> kSteps[] = {
+      [&] {
+        MakeFirstFilesRequest first;
+        first.first = u"ALONGN~1";
+        first.second = u"F70";
+        volume.root->control(first);
+        EXPECT_FALSE(volume.root->has_error());
+        const std::unique_ptr<i_dir::iterator> entry(volume.root->begin());
+        EXPECT_EQ(ToUpper(entry->name()), first.first);
+      },
+      [&] {
+        volume.root->delete_file(u"F70");
+        all.erase("F70");
+        volume.root->control(*std::make_unique<DismountRequest>());
+        volume.root->move(Utf8ToWide(kLong), u"SHORT");
+        EXPECT_FALSE(volume.root->has_error());
+      },
+  };
+  for (const auto& step : kSteps) {
+    SCOPED_TRACE(&step - kSteps);
+    fixtures::MemoryDisk disk(full);
+    const auto mount = [&] { return TryMountFileSystem(disk, 0, Fdisk::SectorCount(disk)); };
     volume.root = mount();
-    EXPECT_EQ(volume.Read("ALONGN~1"), kLong) << cut;
-    EXPECT_EQ(volume.Read("F70"), "70") << cut;
+    disk.EndWritesAnywhere();
+    step();
     volume.root = nullptr;
+    for (size_t cut = 0; cut <= disk.writes(); ++cut) {
+      disk.GoTo(cut);
+      volume.root = mount();
+      std::multiset<std::string> contents;
+      const std::unique_ptr<i_dir::iterator> entry(volume.root->begin());
+      for (; !entry->has_error(); entry->next()) {
+        contents.insert(volume.Read(WideToUtf8(entry->name())));
+      }
+      contents.erase(all.contains("F70") ? "" : "F70");  // it may still be there
+      EXPECT_TRUE(std::ranges::equal(contents, all)) << cut;
+      volume.root = nullptr;
+    }
   }
 }
 
