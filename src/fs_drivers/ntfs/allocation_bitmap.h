@@ -21,7 +21,7 @@ class AllocationBitmap {
                    uint64_t first = 0);
 
   // Up to `count` free units, now in use, in runs. Fewer when there are no more. `count` and the
-  // length of each run are multiples of `multiple`; so is where they begin, while there is room.
+  // length of each run are multiples of `multiple`; so is where they begin, unless that costs room.
   std::vector<BitRun> Allocate(uint64_t count, uint64_t multiple = 1);
 
   void Take(BitRun run);

@@ -20,6 +20,8 @@
 // - Reparse points and identifiers that the volume's tables lack. volume_indexes.cpp does not mind.
 // - Of the first records, those that the MFT was about to get: Mft::AllocateForItself() takes them.
 //   Copies that differ from them: Mft::RenewMirror().
+// - Half an index record, where it lies in two pages of the disk. Its folder then opens only after
+//   a repair. AllocationBitmap::Allocate() avoids such places while there is room; others do not.
 // - Clusters, records and whole files to which nothing leads. They stay until another system checks
 //   the volume.
 #pragma once
