@@ -359,6 +359,14 @@ void DirectoryEntries::Delete(uint32_t index) {
   }
 }
 
+void DirectoryEntries::DeleteLongName(uint32_t index) {
+  NamesLeave(index);
+  for (uint32_t i = PlaceOf(index).first; i < index; ++i) {
+    BeginChange(i);
+    (*this)[i][0] = entry::kDeleted;
+  }
+}
+
 void DirectoryEntries::SetShortName(uint32_t index, const fat::ShortName& name) {
   const uint32_t parts = CountLongNameEntries(index);
   BeginChange(index - parts, parts + 1);

@@ -78,8 +78,8 @@ class DirectoryEntries {
   void AddPage();
 
   // Makes an entry with its names and the present time; all else is 0. It may take the short name
-  // of `replaced`, which is to be deleted, or gets a given one. `prepare` runs when its place is
-  // known and still free.
+  // of `replaced`, which is to be deleted, or gets a given one, which is all when `name` is empty.
+  // `prepare` runs when its place is known and still free.
   using Preparation = std::function<void(const Place&)>;
   using OptionalShortName = std::optional<fat::ShortName>;
   uint32_t Add(std::u16string_view name, OptionalIndex replaced = {},
@@ -90,6 +90,7 @@ class DirectoryEntries {
   bool RenameInPlace(uint32_t index, std::u16string_view name, Most most = Most::kSector);
   // With the long name. Clusters stay as they are.
   void Delete(uint32_t index);
+  void DeleteLongName(uint32_t index);  // of an entry that stays
 
   // Another short name for an entry with a long one.
   void SetShortName(uint32_t index, const fat::ShortName& name);

@@ -20,11 +20,6 @@ fat::ShortName ShortNameOf(const the_identifier& identifier) {
   return name;
 }
 
-// There is no room for a second name, or for the note that a file has two.
-bool IsFull(const Common::Error& error) {
-  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
-}
-
 uint32_t FoundOrThrow(DirectoryEntries::OptionalIndex index) {
   if (!index) Fail(Here(), file_errors::kNotFound);
   return *index;
@@ -202,6 +197,10 @@ void FATDriver::FATDirectory::Rename(std::u16string_view name, DirectoryObject& 
     constexpr auto kPage = DirectoryEntries::Most::kPage;
     if (!stays || !IsFull(error) || !entries_.RenameInPlace(index, new_name, kPage)) throw;
   }
+}
+
+bool FATDriver::FATDirectory::IsFull(const Common::Error& error) {
+  return error.Is(file_errors::kDiskFull) || error.Is(file_errors::kCreateFailed);
 }
 
 uint32_t FATDriver::FATDirectory::MoveEntry(uint32_t index, FATDirectory& target,

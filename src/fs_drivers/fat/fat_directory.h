@@ -55,6 +55,8 @@ class FATDriver::FATDirectory final : public FileSystemDriver::DirectoryObject {
   }
   uint32_t GetSubdirectory(uint32_t index);  // its id
   void DeleteEntry(uint32_t index);          // with its clusters
+  // There is no room for a second name, or for the note that a file has two.
+  static bool IsFull(const Common::Error& error);
   // To another place, here or in `target`. Answers where it is then.
   uint32_t MoveEntry(uint32_t index, FATDirectory& target, std::u16string_view new_name,
                      const DirectoryEntries::OptionalShortName& short_name = {});

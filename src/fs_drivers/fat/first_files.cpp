@@ -44,7 +44,7 @@ uint32_t FATDriver::FATDirectory::MoveToFirstSector(uint32_t index,
     const std::u16string name = entries_.GetLongName(*last);
     MoveEntry(*last, *this, name.empty() ? fat::DisplayName(entries_[*last]) : name);
   }
-  index = MoveEntry(index, *this, ToUpper(fat::DisplayName(entries_[index])));
+  index = MoveEntry(index, *this, {}, fat::GetName(entries_[index]));
   if (!is_there(index)) Fail(Here(), file_errors::kRenameFailed);
   return index;
 }
@@ -67,14 +67,18 @@ void FATDriver::FATDirectory::MakeFirstFiles(std::u16string_view first,
   std::vector<EntryBytes> copies;
   for (const uint32_t index : files) copies.push_back(CopyWithoutLongName(entries_, index));
   // Their long names may be all that can make room.
+  driver_.Change([&] {
+    for (const uint32_t index : files) entries_.DeleteLongName(index);
+  });
+  // The rest happens in one sector, so that no file is without a name meanwhile. Where nothing can
+  // move for that, one write has to be enough.
   for (uint32_t& index : files) {
-    if (entries_.GetLongName(index).empty()) continue;
-    const std::u16string name = ToUpper(fat::DisplayName(entries_[index]));
-    Rename(name, *this, name);
-    index = find(name);
+    try {
+      index = MoveToFirstSector(index, files);
+    } catch (const Common::Error& error) {
+      if (!IsFull(error) || !entries_.AreInOnePage({0, 0}, {index, index})) throw;
+    }
   }
-  // The rest happens in one sector, so that no file is without a name meanwhile.
-  for (uint32_t& index : files) index = MoveToFirstSector(index, files);
   driver_.Change([&] {
     for (const uint32_t index : files) entries_.Delete(index);
 

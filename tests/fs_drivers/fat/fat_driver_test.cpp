@@ -366,6 +366,23 @@ TEST_F(Fat, FilesCanBeMadeContiguousAndFirst) {
   EXPECT_TRUE(volume.IsSound()) << volume.image.output();
 }
 
+TEST(FatEntries, FilesBecomeTheFirstOfAnAlmostFullRoot) {
+  for (const int free : {0, 5}) {
+    SCOPED_TRACE(free);
+    FatVolume volume(1 << 20, "mkfs.fat -F12 -r64 $img");
+    volume.Mount();
+    for (int i = 10; i < 72 - free; ++i) volume.Write("F" + std::to_string(i), "");
+    volume.Write("Größe.sys", "text");
+    MakeFirstFilesRequest first;
+    first.first = u"GRÖßE.SYS";
+    volume.root->control(first);
+    EXPECT_FALSE(volume.root->has_error());
+    EXPECT_EQ(std::unique_ptr<i_dir::iterator>(volume.root->begin())->name(), u"größe.sys");
+    EXPECT_EQ(volume.Read("Größe.sys"), "text");
+    EXPECT_TRUE(volume.IsSound()) << volume.image.output();
+  }
+}
+
 // Wherever the host dies, each file has one name.
 TEST(FatEntries, NamesChangeInAFullRoot) {
   FatVolume volume(1 << 20, "mkfs.fat -F12 -r64 $img");
