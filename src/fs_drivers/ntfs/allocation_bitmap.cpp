@@ -67,9 +67,11 @@ void AllocationBitmap::SetLimit(uint64_t limit) {
 
 // What is to stay together begins where a multiple of its length does, if anywhere: then it lies in
 // one page of the disk, and no write that ends early stores a half of it. But a short run holds as
-// many as it can, and on a nearly full volume the first run is taken that holds any.
+// many as it can, and on a nearly full volume, or after many others, the first run is taken that
+// holds any.
 std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple) {
   constexpr uint64_t kMany = 64;
+  constexpr int kMostPassed = 1000;
   ForgetIfUndone();
   std::vector<BitRun> runs;
   if (multiple >= too_long_) return runs;
@@ -77,6 +79,7 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
   for (const bool is_choosy : {true, false}) {
     if (is_choosy && !has_choice) continue;
     Chunk chunk;
+    int passed = 0;
     for (uint64_t position = next_; count > 0;) {
       BitRun run = FindRun(position, std::max(count, kMany * multiple) + multiple - 1, chunk);
       if (position == next_) next_ = run.from;
@@ -88,6 +91,7 @@ std::vector<BitRun> AllocationBitmap::Allocate(uint64_t count, uint64_t multiple
       if (behind == most || behind >= kMany) {
         run.from = border;
       } else if (is_choosy) {
+        if (++passed == kMostPassed) break;
         continue;
       }
       run.to = run.from + std::min(count, (run.to - run.from) / multiple * multiple);
