@@ -45,11 +45,14 @@ bool Lock(const TovrelHandleBody& volume, short kind) {
   return fcntl(volume.file.get(), F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
-// A device that is mounted can be read, but O_EXCL keeps it from being written to.
+// A device that is mounted can be read, but O_EXCL keeps it from being written to. One that is
+// write-protected opens for writing as well; only the writes would fail.
 bool Open(const std::string& path, bool is_device, TovrelHandleBody& volume) {
   const int exclusive = is_device ? O_EXCL : 0;
   volume.file = platform::Descriptor(open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC | exclusive));
-  volume.writable = static_cast<bool>(volume.file);
+  int is_protected = 0;
+  if (is_device) ioctl(volume.file.get(), BLKROGET, &is_protected);
+  volume.writable = volume.file && !is_protected;
   if (!volume.file) volume.file = platform::Descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   return static_cast<bool>(volume.file);
 }
