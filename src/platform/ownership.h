@@ -30,7 +30,7 @@ bool SetOwnership(File& file, const Ownership& ownership);
 // rules of its own may still refuse.
 bool MaySetOwnership(File& file, const Ownership& wanted);
 
-// The same for an entry that this user is about to make, which starts with the group `group`.
-bool MayGiveAway(uint32_t group, const Ownership& to);
+// The same for an entry that this user is about to make in the place of the one at `path`.
+bool MayGiveAway(std::u16string_view path, const Ownership& to);
 
 }  // namespace platform

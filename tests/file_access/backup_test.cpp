@@ -21,6 +21,7 @@
 #include "platform/last_error.h"
 #include "platform/paths.h"
 #include "tests/fixtures/backup_records.h"
+#include "tests/fixtures/disk_image.h"
 #include "tests/fixtures/temp_folder.h"
 
 namespace {
@@ -867,6 +868,30 @@ TEST_F(BackupTest, WhoMayNotGiveFilesAwayIsAskedBeforeTheOldContentGoes) {
     EXPECT_TRUE(FindErrorCode(error, file_errors::kSecurityFailed));
     EXPECT_EQ(StateOf(folder_.path()), before);
   }
+}
+
+// As on NTFS, where all files are root's, but take any owner from anybody.
+TEST_F(BackupTest, AnOrdinaryUserRestoresTwiceWhereFilesHaveNoOwners) {
+  fixtures::DiskImage image(8 << 20);
+  if (geteuid() != 0 ||
+      !image.Run("chmod 755 . && mkntfs -F -Q $img && mkdir mounted && ntfs-3g $img mounted")) {
+    GTEST_SKIP() << "nobody can mount a volume here";
+  }
+  const fs::path mounted = fs::path(image.path()).parent_path() / "mounted";
+  folder_.Write("file", {1, 2, 3});
+  fs::create_symlink("file", folder_.path() / "link");
+  for (const char* name : {"file", "link"}) {
+    EXPECT_EQ(lchown((folder_.path() / name).c_str(), 4321, 99), 0);
+    RecordSink sink;
+    EXPECT_FALSE(Backup(name, sink));
+    for (const int time : {1, 2}) {
+      EXPECT_EQ(seteuid(12345), 0);
+      const Common::Error error = Restore(mounted / name, sink.records);
+      EXPECT_EQ(seteuid(0), 0);
+      EXPECT_FALSE(error) << name << ", time " << time;
+    }
+  }
+  EXPECT_TRUE(image.Run("umount mounted")) << image.output();
 }
 
 TEST_F(BackupTest, WhoMayNotLetAProgramRunAsItsOwnerIsAskedBeforeTheOldContentGoes) {

@@ -283,9 +283,8 @@ Common::Error EntryRestorer::MakePrivate() {
 // By a link, or in place of one. Where the owner cannot be set, the question comes while the old
 // entry is still there.
 Common::Error EntryRestorer::AskToReplace() {
-  platform::Ownership present;
-  if (!platform::GetOwnership(path(), FollowsLinks(), present)) return {};
-  return AskForOwnership([&] { return platform::MayGiveAway(present.group, *ownership_); });
+  if (!existing_) return {};
+  return AskForOwnership([&] { return platform::MayGiveAway(path(), *ownership_); });
 }
 
 // For questions about it and changes of what is known beside its content.

@@ -94,15 +94,27 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
   constexpr auto kKeep = static_cast<gid_t>(-1);
   File trial(OpenPipe());
   if (!trial.descriptor) return FailFromErrno();
-  if (fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) != 0) return FailFromErrno();
-  return SetOwnership(trial, wanted);
+  if (fchown(trial.fd(), info.st_uid, same_user ? kKeep : info.st_gid) == 0 &&
+      fchown(trial.fd(), wanted.user, wanted.group) == 0) {
+    return ChangeMode(trial.fd(), wanted.mode & kPermissions);
+  }
+  // The file system has the last word: one that keeps no owners takes any from anybody.
+  return fchownat(file.fd(), "", wanted.user, wanted.group, AT_EMPTY_PATH) == 0 || FailFromErrno();
 }
 
-bool MayGiveAway(uint32_t group, const Ownership& to) {
-  constexpr auto kKeep = static_cast<gid_t>(-1);
+bool MayGiveAway(std::u16string_view path, const Ownership& to) {
+  std::string name;
+  struct stat own, folder;
+  if (!PathToLinux(path, name)) return false;
+  const std::string folder_name = name.substr(0, name.rfind('/') + 1) + ".";
   const Descriptor trial = OpenPipe();
-  return (trial && fchown(trial.get(), to.user, to.group == group ? kKeep : to.group) == 0) ||
-         FailFromErrno();
+  if (!trial || fstat(trial.get(), &own) != 0 || stat(folder_name.c_str(), &folder) != 0) {
+    return FailFromErrno();
+  }
+  const gid_t new_group = folder.st_mode & S_ISGID ? folder.st_gid : own.st_gid;
+  if (own.st_uid == to.user && new_group == to.group) return true;
+  return fchown(trial.get(), to.user, to.group) == 0 ||
+         lchown(name.c_str(), to.user, to.group) == 0 || FailFromErrno();  // as above
 }
 
 }  // namespace platform
