@@ -38,7 +38,7 @@ TEST(FatAnalysis, AgreesWithOthers) {
     EXPECT_EQ(info.analysis_flags, 0u);
     ASSERT_TRUE(
         image.Run("rm -rf out; mkdir out; mcopy -s -n -i $img '::/*' out &&"
-                  "find out -type f -printf '%s+' | sed 's/+$/\\n/' | bc"))
+                  "find out -type f -exec cat {} + | wc -c"))
         << image.output();
     EXPECT_EQ(std::to_string(info.total_file_bytes) + "\n", image.output());
   }
