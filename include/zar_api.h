@@ -109,12 +109,12 @@ typedef struct MountItem {
  *   or to a later or earlier state of the archive, is never replaced, since it may hold what a user
  *   wrote: the call fails with 80.
  *
- * 0 is success. Anything else is a Windows error code, among others: 2 a file or the mount folder is
- * missing, 3 a folder above one of them is missing, 4 too few file handles, 5 access denied, 8 not
- * enough memory, 19 write-protected, 20 there is no such volume, 32 the archive is in use, 80 see
- * above, 126 libtovrel.so is missing, 267 the mount folder is a file, 31 any failure without a code
- * of its own, a full disk often included. After a failure `items` is unchanged; side files of items
- * that were done before it may stay.
+ * 0 is success. Anything else is a Windows error code, among others: 2 a file or the mount folder
+ * is missing, 3 a folder above one of them is missing, 4 too few file handles, 5 access denied, 8
+ * not enough memory, 19 write-protected, 20 there is no such volume, 32 the archive is in use, 33
+ * it is being written to, 80 see above, 126 libtovrel.so is missing, 267 the mount folder is a
+ * file, 31 any failure without a code of its own, a full disk often included. After a failure
+ * `items` is unchanged; side files of items that were done before it may stay.
  *
  * Several threads may call at once, for different archives. Two calls for one archive at the same
  * time: one of them may fail with 32, seldom both. A process that was forked during a call of
