@@ -104,15 +104,18 @@ bool MaySetOwnership(File& file, const Ownership& wanted) {
 
 bool MayGiveAway(std::u16string_view path, const Ownership& to) {
   std::string name;
-  struct stat own, folder;
+  struct stat own, folder, present;
   if (!PathToLinux(path, name)) return false;
   const std::string folder_name = name.substr(0, name.rfind('/') + 1) + ".";
   const Descriptor trial = OpenPipe();
-  if (!trial || fstat(trial.get(), &own) != 0 || stat(folder_name.c_str(), &folder) != 0) {
+  if (!trial || fstat(trial.get(), &own) != 0 || stat(folder_name.c_str(), &folder) != 0 ||
+      lstat(name.c_str(), &present) != 0) {
     return FailFromErrno();
   }
   const gid_t new_group = folder.st_mode & S_ISGID ? folder.st_gid : own.st_gid;
-  if (own.st_uid == to.user && new_group == to.group) return true;
+  // Some mounts hand a folder's group on without its saying so; the old entry shows that.
+  const bool has_group = to.group == new_group || to.group == present.st_gid;
+  if (own.st_uid == to.user && has_group) return true;
   return fchown(trial.get(), to.user, to.group) == 0 ||
          lchown(name.c_str(), to.user, to.group) == 0 || FailFromErrno();  // as above
 }
